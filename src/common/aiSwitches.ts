@@ -11,5 +11,5 @@ export function aiSwitchOn(ai: AiPreferences, name: AiSwitch): boolean {
 }
 
 /** Work that the user didn't ask for sends no mail off this computer until they have chosen where AI runs. */
-export const mayRunUnasked = ({ choiceMade, mode, local }: AiPreferences): boolean =>
+export const mayRunAutomatically = ({ choiceMade, mode, local }: AiPreferences): boolean =>
   choiceMade || (mode === "local" && local.engine === "builtin");

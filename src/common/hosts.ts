@@ -20,7 +20,7 @@ export const LEGACY_HOSTS: Readonly<Record<HostRole, readonly string[]>> = {
 
 export const withoutTrailingSlashes = (address: string) => address.trim().replace(/\/+$/, "");
 
-export function isFormerHost(role: HostRole, address: string): boolean {
+export function isLegacyHost(role: HostRole, address: string): boolean {
   const form = (text: string) => withoutTrailingSlashes(text).toLowerCase();
   const wanted = form(address);
   return wanted !== "" && LEGACY_HOSTS[role].some((former) => form(former) === wanted);

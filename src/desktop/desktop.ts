@@ -132,7 +132,7 @@ export interface MainWindow {
   close(): void;
   setBackground(colour: string): void;
   /** While this is on, a page that doesn't answer is covered with the background colour. */
-  coverWhenSilent(isOn: boolean): void;
+  coverWhenUnresponsive(isOn: boolean): void;
   capture(): Promise<PageScreenshot | null>;
   /** Right-clicks in editable fields of the page. */
   onEditableClick(listener: (click: EditingMenuInfo) => void): Unsubscribe;
@@ -369,7 +369,7 @@ export interface DesktopOptions {
   /** The built `linux/spellingThread.ts`. */
   spellingThread: string;
   /** Handles the page's requests other than for its own files and web pictures, such as plug-in files. */
-  answer?: (request: PageRequest) => Promise<PageAnswer | null>;
+  handleRequest?: (request: PageRequest) => Promise<PageResponse | null>;
   /** Loads pictures from the web; without it the page gets none. */
   fetchRemote?: RemoteFetch;
   /** An automated run keeps windows off the screen and leaves the tray, clipboard, notifications and login alone. */
@@ -391,7 +391,7 @@ export interface PageRequest {
   frame?: string;
 }
 
-export interface PageAnswer {
+export interface PageResponse {
   status: number;
   headers: Record<string, string>;
   body: Uint8Array;

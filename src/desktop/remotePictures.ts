@@ -1,5 +1,5 @@
 import { isImageBomb } from "../common/heavyPicture";
-import type { PageAnswer, PageRequest, RemoteFetch } from "./desktop";
+import type { PageRequest, PageResponse, RemoteFetch } from "./desktop";
 
 const PICTURE_BYTES_MAX = 20 * 1024 * 1024;
 const TIMEOUT_MS = 20_000;
@@ -14,7 +14,7 @@ let inFlightBytes = 0;
 export async function fetchPicture(
   { url, resourceType, method }: PageRequest,
   fetchRemote: RemoteFetch,
-): Promise<PageAnswer | null> {
+): Promise<PageResponse | null> {
   if (resourceType !== "Image" || method !== "GET") return null;
   const response = await fetchRemote(url, {
     headers: { accept: "image/*" },

@@ -4,7 +4,7 @@ import type { AppSettings } from "../common/records/settings";
 import type { Desktop, MainWindow, Tray } from "../desktop/desktop";
 import type { EngineContext } from "../engine/context";
 
-const FORMER_LOGIN_ITEM_NAME = "RU47 Dure";
+const LEGACY_LOGIN_ITEM_NAME = "RU47 Dure";
 
 interface BackgroundOptions {
   desktop: Desktop;
@@ -73,7 +73,7 @@ export class Background {
     try {
       const enabled = settings().notifications.startAtLogin;
       desktop.setLoginItem({ name: BRAND, enabled, command: [...command(), "--background"] });
-      desktop.setLoginItem({ name: FORMER_LOGIN_ITEM_NAME, enabled: false, command: [] });
+      desktop.setLoginItem({ name: LEGACY_LOGIN_ITEM_NAME, enabled: false, command: [] });
     } catch (error) {
       console.error("[main] login item:", errorText(error));
     }

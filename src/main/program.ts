@@ -12,7 +12,7 @@ import { SecurityService } from "../core/secure/securityService";
 import { threadedMailCrypto } from "../core/secure/threadedMailCrypto";
 import { dbStartupStrings } from "../core/store/startupTexts";
 import { AttachmentVault } from "../core/vault/attachmentVault";
-import type { Desktop, MainWindow, PageAnswer, PageRequest } from "../desktop/desktop";
+import type { Desktop, MainWindow, PageRequest, PageResponse } from "../desktop/desktop";
 import { privateValues } from "../engine/accounts/diagnostics";
 import { EngineContext, type EngineDeps } from "../engine/context";
 import { MailEngine } from "../engine/engine";
@@ -106,7 +106,7 @@ export class Program {
     this.broadcast.on("messages:changed", () => this.background.refresh());
     this.broadcast.on("lock:changed", ({ locked }) => this.context.notifyServices("onLockChanged", locked));
     // A page that hangs can't draw the lock screen over the mail.
-    this.broadcast.on("lock:changed", ({ locked }) => this.window?.coverWhenSilent(locked));
+    this.broadcast.on("lock:changed", ({ locked }) => this.window?.coverWhenUnresponsive(locked));
     this.keepLog();
   }
 
@@ -192,7 +192,7 @@ export class Program {
   }
 
   /** Handles the page's requests for anything but its own files. */
-  async answerPage(request: PageRequest): Promise<PageAnswer | null> {
+  async answerPage(request: PageRequest): Promise<PageResponse | null> {
     return this.features.plugins?.answerPage(request) ?? null;
   }
 

@@ -58,7 +58,7 @@ async function start(): Promise<void> {
   }
 }
 
-function desktopOptions(env: Environment, answer: DesktopOptions["answer"]): DesktopOptions {
+function desktopOptions(env: Environment, handleRequest: DesktopOptions["handleRequest"]): DesktopOptions {
   return {
     name: BRAND,
     id: ID,
@@ -69,7 +69,7 @@ function desktopOptions(env: Environment, answer: DesktopOptions["answer"]): Des
     dictionaries: join(PROGRAM_FOLDER, "resources", "dictionaries"),
     spellingThread: join(PROGRAM_FOLDER, "dist", "core", "spellingThread.mjs"),
     helloScript: env.usesHello ? join(PROGRAM_FOLDER, "resources", "hello.ps1") : undefined,
-    answer,
+    handleRequest,
     async fetchRemote(url, options) {
       // Loaded on first use, so that it doesn't delay the window.
       const { publicFetch, publicOrLoopbackFetch } = await import("../core/publicFetch");

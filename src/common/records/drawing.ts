@@ -1,5 +1,5 @@
 /** Content from outside that the page draws, and that could hang it. */
-export interface Drawn {
+export interface Suspect {
   /** A plug-in's frame has a process of its own, so it can only hold up the painting of the window. */
   kind: "mail" | "letter" | "plugin" | "pluginFrame";
   id: string;
@@ -17,12 +17,12 @@ export interface Drawn {
  */
 export interface DrawingNote {
   /** The page's script is working on this right now. */
-  working: Drawn[];
+  working: Suspect[];
   /** These have just appeared or changed, and the browser may not be done with them. */
-  changing: Drawn[];
+  changing: Suspect[];
   /** Those of the changing ones that the browser has started to paint. */
-  painting: Drawn[];
-  shown: Drawn[];
+  painting: Suspect[];
+  shown: Suspect[];
 }
 
 /** The state that a new page needs from the page it replaces. */

@@ -1,4 +1,4 @@
-import { HOSTS, isFormerHost } from "../../common/hosts";
+import { HOSTS, isLegacyHost } from "../../common/hosts";
 import { type AppSettings, DEFAULT_SETTINGS } from "../../common/records/settings";
 import { clampTransparency, THEME_MODES } from "../../common/theme";
 import { json, parse } from "./rows";
@@ -94,10 +94,10 @@ function migrateThemeSettings(settings: Loose): Loose {
 
 function migrateHostSettings(settings: Loose): Loose {
   const migrated = { ...settings };
-  if (isFormerHost("tracking", String(settings.trackingServiceUrl ?? ""))) {
+  if (isLegacyHost("tracking", String(settings.trackingServiceUrl ?? ""))) {
     migrated.trackingServiceUrl = HOSTS.tracking;
   }
-  if (isRecord(settings.ai) && isFormerHost("ai", String(settings.ai.gatewayUrl ?? ""))) {
+  if (isRecord(settings.ai) && isLegacyHost("ai", String(settings.ai.gatewayUrl ?? ""))) {
     migrated.ai = { ...settings.ai, gatewayUrl: HOSTS.ai };
   }
   return migrated;

@@ -2,7 +2,7 @@ import { execFileSync, spawn } from "node:child_process";
 import { expect, onTestFinished, test } from "vitest";
 import { endProcess, startDisplay } from "../../../test/display";
 import { Display } from "./display";
-import { WindowFrame } from "./windowFrame";
+import { NativeWindow } from "./windowFrame";
 
 test("without the screen-saver extension, the idle time counts from the last input in our window", async () => {
   const screen = await startDisplay("800x600", "-extension", "MIT-SCREEN-SAVER");
@@ -16,7 +16,7 @@ test("without the screen-saver extension, the idle time counts from the last inp
     await screen.stop();
   });
   const minimum = { width: 100, height: 100 };
-  const frame = new WindowFrame(display, { pid: () => window.pid, minimum, icon: [], automated: false });
+  const frame = new NativeWindow(display, { pid: () => window.pid, minimum, icon: [], automated: false });
   frame.show();
   await expect.poll(() => display.idleSeconds).toBeGreaterThanOrEqual(2);
   const idleAfterKey = () => {

@@ -82,8 +82,8 @@ export class Display {
 
   /** Grabs a key from a window. Its presses then arrive here as events of that window. */
   grabKey(window: number, keycode: number): void {
-    const goOn = 1;
-    this.x.GrabKey(window, 0, ANY_MODIFIER, keycode, goOn, goOn);
+    const GRAB_ASYNC = 1;
+    this.x.GrabKey(window, 0, ANY_MODIFIER, keycode, GRAB_ASYNC, GRAB_ASYNC);
   }
 
   ungrabKey(window: number, keycode: number): void {

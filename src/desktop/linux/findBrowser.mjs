@@ -14,7 +14,7 @@ const NAMES = [
 
 /** The browser that draws the windows: the first one on the PATH. */
 export function findBrowser(path = process.env.PATH) {
-  return findProgram(NAMES, path, (place) => !isSnap(place));
+  return findProgram(NAMES, path, (path) => !isSnap(path));
 }
 
 /**
@@ -23,8 +23,8 @@ export function findBrowser(path = process.env.PATH) {
  */
 export function findProgram(names, path = process.env.PATH, fits = (/** @type {string} */ _place) => true) {
   const folders = (path ?? "").split(delimiter).filter(Boolean);
-  const places = names.flatMap((name) => folders.map((folder) => join(folder, name)));
-  return places.find((place) => isProgram(place) && fits(place)) ?? null;
+  const paths = names.flatMap((name) => folders.map((folder) => join(folder, name)));
+  return paths.find((path) => isProgram(path) && fits(path)) ?? null;
 }
 
 /** @param {string} path */

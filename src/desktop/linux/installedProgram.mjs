@@ -17,7 +17,7 @@ export const installedProgram = (id) =>
  * program's original folder.
  * @param {string} id
  */
-export const formerProgram = (id) => `${installedProgram(id)}.old`;
+export const previousProgram = (id) => `${installedProgram(id)}.old`;
 
 /**
  * The file that names the update that never showed its window.
@@ -30,7 +30,7 @@ export const failedUpdate = (id) => `${installedProgram(id)}.failed`;
  * version to start.
  * @param {string} id
  */
-const discardedPrograms = (id) => `${formerProgram(id)}.gone`;
+const discardedPrograms = (id) => `${previousProgram(id)}.gone`;
 
 /**
  * Moves a version out of the way. `deleteDiscarded` deletes it.
@@ -52,7 +52,7 @@ export const deleteDiscarded = (id) => rm(discardedPrograms(id), { recursive: tr
  * @param {string} id
  */
 export function rollBackUpdate(id) {
-  const [installed, former] = [installedProgram(id), formerProgram(id)];
+  const [installed, former] = [installedProgram(id), previousProgram(id)];
   if (!existsSync(former)) return false;
   writeFileSync(failedUpdate(id), fullVersionOf(installed));
   discard(id, installed);
@@ -93,7 +93,7 @@ export function newerProgram(id, folder) {
  * @param {string} folder
  */
 export function rememberCheckout(id, folder) {
-  const isUpdate = isInstalled(id, folder) || isSameFolder(formerProgram(id), folder);
+  const isUpdate = isInstalled(id, folder) || isSameFolder(previousProgram(id), folder);
   if (!isUpdate) process.env.NUVELOMAIL_CHECKOUT ??= folder;
 }
 

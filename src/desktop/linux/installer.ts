@@ -11,9 +11,9 @@ import {
   deleteDiscarded,
   discard,
   failedUpdate,
-  formerProgram,
   fullVersionOf,
   installedProgram,
+  previousProgram,
   rememberedCheckout,
 } from "./installedProgram.mjs";
 import { withLock } from "./lock.mjs";
@@ -29,13 +29,13 @@ const BUILD_TIMEOUT_MS = 15 * 60_000;
  */
 export class SourceInstaller implements Installer {
   private readonly program: string;
-  private readonly former: string;
+  private readonly previous: string;
   private readonly failed: string;
   private readonly staged: string;
 
   constructor(private readonly id: string) {
     this.program = installedProgram(id);
-    this.former = formerProgram(id);
+    this.previous = previousProgram(id);
     this.failed = failedUpdate(id);
     this.staged = `${this.program}.next`;
   }
@@ -65,18 +65,23 @@ export class SourceInstaller implements Installer {
   }
 
   install(version: string): boolean {
-    const { program, former, staged } = this;
+    const { program, previous, staged } = this;
     if (!this.isReady(version)) return false;
-    if (existsSync(former)) discard(this.id, former);
-    if (existsSync(program)) renameSync(program, former);
-    else mkdirSync(former);
+    if (existsSync(previous)) discard(this.id, previous);
+    if (existsSync(program)) renameSync(program, previous);
+    else mkdirSync(previous);
     renameSync(staged, program);
     return true;
   }
 
   /** Uses the previous version's start script, which can roll the update back. */
   start(args: readonly string[]): void {
-    const [node, script] = startCommand([this.former, rememberedCheckout(), runningProgram(), this.program]);
+    const [node, script] = startCommand([
+      this.previous,
+      rememberedCheckout(),
+      runningProgram(),
+      this.program,
+    ]);
     spawn(node, [script, ...args], { detached: true, stdio: "ignore" }).unref();
   }
 
@@ -87,7 +92,7 @@ export class SourceInstaller implements Installer {
 
   async confirmStarted(version: string): Promise<void> {
     if (fullVersionOf(this.program) !== version) return;
-    if (existsSync(this.former)) discard(this.id, this.former);
+    if (existsSync(this.previous)) discard(this.id, this.previous);
     await deleteDiscarded(this.id);
   }
 

@@ -19,7 +19,7 @@ import { openAddress, openPath, setLoginItem } from "./openOutside";
 import { ownWords } from "./ownWords";
 import { PAGE_ORIGIN, type PageServer } from "./pageServer";
 import type { PageWindowHost } from "./pageWindow";
-import type { Answerer } from "./requests";
+import type { RequestHandler } from "./requests";
 import { MasterKeyProtector } from "./secrets";
 import { isOnline, watchSession } from "./session";
 import { deleteProfile, openSignIn } from "./signIn";
@@ -56,10 +56,10 @@ export async function openLinuxDesktop(
   watchSession(system, session, signals);
   const stopWatchingDisplay = display.onEnd(() => signals.emit("sessionEnd"));
 
-  const answer: Answerer = async (request) => {
+  const handleRequest: RequestHandler = async (request) => {
     if (request.url.startsWith(`${PAGE_ORIGIN}/`))
       return pageServer.isBypassed ? pageServer.takeResponse(request.url) : "load";
-    const found = await options.answer?.(request);
+    const found = await options.handleRequest?.(request);
     if (!found) return options.fetchRemote ? fetchPicture(request, options.fetchRemote) : null;
     const isLarge = found.body.length > PIPED_BYTES_MAX;
     return isLarge && !pageServer.isBypassed ? { loadFrom: pageServer.serveOnce(found) } : found;
@@ -86,7 +86,7 @@ export async function openLinuxDesktop(
   let unusedBrowser = earlyBrowser;
   const windows = new Set<{ close(): void }>();
   const theme = new SystemTheme(() => void mainWindow?.applyColourScheme());
-  void theme.follow(session);
+  void theme.watch(session);
 
   function trackWindow<W extends { close(): void }>(window: W, onClosed: (listener: () => void) => void): W {
     windows.add(window);
@@ -119,7 +119,7 @@ export async function openLinuxDesktop(
             unusedBrowser = undefined;
             return browser;
           },
-          answer,
+          handleRequest,
           pageServer,
           noWatchdog: options.noWatchdog ?? false,
           colourScheme: () => theme.scheme,

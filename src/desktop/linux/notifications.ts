@@ -2,7 +2,7 @@ import { escapeMarkup } from "../../common/escapeHtml";
 import type { Notification, Notifications, ShownNotification } from "../desktop";
 import type { DBus } from "./bus";
 
-const PLACE = {
+const SERVICE = {
   destination: "org.freedesktop.Notifications",
   path: "/org/freedesktop/Notifications",
   interface: "org.freedesktop.Notifications",
@@ -20,7 +20,7 @@ export class BusNotifications implements Notifications {
     private readonly program: { name: string; id: string; icon: string },
   ) {
     const listen = (member: string, act: (body: unknown[]) => void) =>
-      void bus.onSignal(PLACE.path, PLACE.interface, member, act);
+      void bus.onSignal(SERVICE.path, SERVICE.interface, member, act);
     listen("ActionInvoked", ([id]) => this.shown.get(id as number)?.onClick?.());
     listen("NotificationClosed", ([id]) => {
       const notification = this.shown.get(id as number);
@@ -50,7 +50,7 @@ export class BusNotifications implements Notifications {
 
   private async send(notification: Notification): Promise<number> {
     // Asked each time: the service may start after the program, or be replaced by another.
-    const [capabilities] = (await this.bus.call({ ...PLACE, member: "GetCapabilities" })) as [string[]];
+    const [capabilities] = (await this.bus.call({ ...SERVICE, member: "GetCapabilities" })) as [string[]];
     const { title, body, action, silent } = notification;
     const actions = ["default", action ?? title];
     if (action) actions.push("action", action);
@@ -60,7 +60,7 @@ export class BusNotifications implements Notifications {
     const text = capabilities.includes("body-markup") ? escapeMarkup(body) : body;
     const serviceDecides = -1;
     const [id] = await this.bus.call({
-      ...PLACE,
+      ...SERVICE,
       member: "Notify",
       signature: "susssasa{sv}i",
       body: [this.program.name, 0, this.program.icon, title, text, actions, hints, serviceDecides],
@@ -70,7 +70,7 @@ export class BusNotifications implements Notifications {
   }
 
   private async closeNumber(id: number): Promise<void> {
-    const message = { ...PLACE, member: "CloseNotification", signature: "u", body: [id] };
+    const message = { ...SERVICE, member: "CloseNotification", signature: "u", body: [id] };
     await this.bus.call(message).catch(() => {});
   }
 }

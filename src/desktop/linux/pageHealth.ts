@@ -58,7 +58,7 @@ export class PageHealth {
   private watchForHangs({ tools, ended }: Browser, session: DevToolsSession): void {
     const watchdog = new Watchdog(tools.browser, session, {
       note: () => this.note,
-      onSilence: this.options.onUnresponsive,
+      onUnresponsive: this.options.onUnresponsive,
       onHang: (cause) => {
         this.hang = { cause, note: this.note };
         watchdog.killPage();

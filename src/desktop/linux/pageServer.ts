@@ -3,7 +3,7 @@ import { readdir, readFile } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { extname, join } from "node:path";
-import type { PageAnswer } from "../desktop";
+import type { PageResponse } from "../desktop";
 
 export const PAGE_ORIGIN = "http://nuvelo.localhost";
 
@@ -41,9 +41,9 @@ export class PageServer {
    * itself.
    */
   isBypassed = false;
-  private readonly files: Promise<Map<string, PageAnswer>>;
+  private readonly files: Promise<Map<string, PageResponse>>;
   /** Keyed by address. */
-  private readonly oneTimeAnswers = new Map<string, PageAnswer>();
+  private readonly oneTimeResponses = new Map<string, PageResponse>();
   private readonly server = createServer((request, response) => this.serve(request, response));
 
   constructor(folder: string) {
@@ -64,16 +64,16 @@ export class PageServer {
   }
 
   /** Returns a secret address at which the browser can fetch the answer once. */
-  serveOnce(answer: PageAnswer): string {
+  serveOnce(response: PageResponse): string {
     const url = `${PAGE_ORIGIN}/${randomUUID()}`;
-    this.oneTimeAnswers.set(url, answer);
-    setTimeout(() => this.oneTimeAnswers.delete(url), SERVE_ONCE_MS).unref();
+    this.oneTimeResponses.set(url, response);
+    setTimeout(() => this.oneTimeResponses.delete(url), SERVE_ONCE_MS).unref();
     return url;
   }
 
-  async takeResponse(url: string): Promise<PageAnswer> {
-    const oneTime = this.oneTimeAnswers.get(url);
-    this.oneTimeAnswers.delete(url);
+  async takeResponse(url: string): Promise<PageResponse> {
+    const oneTime = this.oneTimeResponses.get(url);
+    this.oneTimeResponses.delete(url);
     if (oneTime) return oneTime;
     const { pathname } = new URL(url);
     return (await this.files).get(pathname === "/" ? "/index.html" : pathname) ?? NOT_FOUND;
@@ -87,14 +87,14 @@ export class PageServer {
   }
 }
 
-const NOT_FOUND: PageAnswer = { status: 404, headers: {}, body: Buffer.alloc(0) };
-const REFUSED: PageAnswer = { ...NOT_FOUND, status: 403 };
+const NOT_FOUND: PageResponse = { status: 404, headers: {}, body: Buffer.alloc(0) };
+const REFUSED: PageResponse = { ...NOT_FOUND, status: 403 };
 
 /** The built page, read once: the window loads it from memory, whatever happens to the files meanwhile. */
-async function readPage(folder: string): Promise<Map<string, PageAnswer>> {
+async function readPage(folder: string): Promise<Map<string, PageResponse>> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
   const paths = entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
-  const files = paths.map(async (path): Promise<[string, PageAnswer]> => {
+  const files = paths.map(async (path): Promise<[string, PageResponse]> => {
     const isDocument = extname(path) === ".html";
     const headers = {
       "content-type": TYPES[extname(path)] ?? "application/octet-stream",

@@ -1,12 +1,12 @@
-import type { PageAnswer, PageRequest } from "../desktop";
+import type { PageRequest, PageResponse } from "../desktop";
 import type { DevTools, DevToolsSession } from "./devtools";
 
 /**
  * Null refuses the request, "load" lets the browser load it, and `loadFrom` lets the browser load another address
  * instead, which the page doesn't learn.
  */
-type Reply = PageAnswer | "load" | { loadFrom: string } | null;
-export type Answerer = (request: PageRequest) => Promise<Reply>;
+type Reply = PageResponse | "load" | { loadFrom: string } | null;
+export type RequestHandler = (request: PageRequest) => Promise<Reply>;
 
 /** Scripts for frames of other origins. Both run before the frame's own scripts. */
 export interface FrameScripts {
@@ -17,10 +17,10 @@ export interface FrameScripts {
 }
 
 /** Handles all requests of the session's page and its frames. Those without an answer are refused. */
-export async function answerRequests(
+export async function interceptRequests(
   tools: DevTools,
   session: DevToolsSession,
-  answer: Answerer,
+  handleRequest: RequestHandler,
   frameScripts?: FrameScripts,
 ): Promise<void> {
   /** By frame id. A frame is known by the address it was opened with, wherever it navigates afterwards. */
@@ -29,11 +29,11 @@ export async function answerRequests(
   // A cross-origin frame runs in its own process, which is paused until its requests are intercepted too.
   session.on("Target.attachedToTarget", async ({ sessionId, targetInfo }) => {
     const frame = tools.session(sessionId);
-    const answerFrame: Answerer = (request) =>
-      answer({ ...request, frame: firstAddresses.get(targetInfo.targetId) });
+    const answerFrame: RequestHandler = (request) =>
+      handleRequest({ ...request, frame: firstAddresses.get(targetInfo.targetId) });
     // Not every attached target has a page.
     await Promise.allSettled([
-      answerRequests(tools, frame, answerFrame, frameScripts),
+      interceptRequests(tools, frame, answerFrame, frameScripts),
       frame.send("Page.enable"),
       frameScripts && addScripts(frame, frameScripts),
     ]);
@@ -45,7 +45,9 @@ export async function answerRequests(
       if (resourceType === "Document" && !firstAddresses.has(frameId)) firstAddresses.set(frameId, url);
       // The browser loads its own components this way, such as its PDF viewer.
       const found = url.startsWith("http")
-        ? await answer({ url, method, resourceType, frame: firstAddresses.get(frameId) }).catch(() => null)
+        ? await handleRequest({ url, method, resourceType, frame: firstAddresses.get(frameId) }).catch(
+            () => null,
+          )
         : "load";
       // The page may have gone while its request was answered.
       await reply(session, requestId, found).catch(() => {});

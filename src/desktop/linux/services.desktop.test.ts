@@ -297,7 +297,7 @@ test("sleep, screen lock and the preferred colour scheme are reported", async ()
   for (const name of ["suspend", "resume", "lock", "unlock", "sessionEnd"] as const)
     signals.on(name, () => heard.push(name));
   const theme = new SystemTheme(() => heard.push(theme.scheme));
-  await theme.follow(bus);
+  await theme.watch(bus);
   watchSession(bus, bus, signals);
   const peer = DBus.session();
   await bus.call({

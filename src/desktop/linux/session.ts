@@ -38,13 +38,13 @@ export function watchSession(system: DBus, session: DBus, signals: Emitter<Deskt
       if (begins) signals.emit("sessionEnd");
     }),
   );
-  ignoreMissing(followLoginSession(system, setLocked));
+  ignoreMissing(watchLoginSession(system, setLocked));
   for (const [path, iface] of SCREEN_SAVERS) {
     ignoreMissing(session.onSignal(path, iface, "ActiveChanged", ([active]) => setLocked(Boolean(active))));
   }
 }
 
-async function followLoginSession(system: DBus, setLocked: (locked: boolean) => void): Promise<void> {
+async function watchLoginSession(system: DBus, setLocked: (locked: boolean) => void): Promise<void> {
   const message = { ...LOGIN, member: "GetSessionByPID", signature: "u", body: [process.pid] };
   const path = (await system.call(message))[0] as string;
   await system.onSignal(path, LOGIN_SESSION, "Lock", () => setLocked(true));

@@ -3,7 +3,7 @@ import type { SignInOptions, SignInResult } from "../desktop";
 import { type Browser, startBrowser } from "./browser";
 import type { DevToolsSession } from "./devtools";
 import { attachPage, type PageWindowHost, refuseNewWindows } from "./pageWindow";
-import { WindowFrame } from "./windowFrame";
+import { NativeWindow } from "./windowFrame";
 
 const CANCELLED: SignInResult = { ok: false, error: "cancelled" };
 
@@ -51,7 +51,7 @@ class SignInWindow {
   readonly result: Promise<SignInResult>;
   private outcome: SignInResult | null = null;
   private shownHost: string;
-  private readonly frame: WindowFrame;
+  private readonly nativeWindow: NativeWindow;
   private readonly browser: Browser;
 
   constructor(
@@ -60,7 +60,7 @@ class SignInWindow {
     private readonly options: SignInOptions,
   ) {
     this.shownHost = hostOf(options.address);
-    this.frame = new WindowFrame(host.display, {
+    this.nativeWindow = new NativeWindow(host.display, {
       pid: () => this.browser.process.pid,
       minimum: { width: 320, height: 320 },
       icon: host.icon,
@@ -81,7 +81,7 @@ class SignInWindow {
       process.once("error", () => resolve({ ok: false, error: "load-failed" }));
     }).finally(() => {
       clearTimeout(limit);
-      this.frame.release();
+      this.nativeWindow.release();
     });
     // Only fails when the window closes meanwhile, and the exit above handles that.
     this.load().catch(() => {});
@@ -97,7 +97,7 @@ class SignInWindow {
     const { tools } = this.browser;
     const { session, targetId } = await attachPage(tools);
     refuseNewWindows(tools, targetId, () => {});
-    await this.frame.readScale(session);
+    await this.nativeWindow.readScale(session);
     this.watchForRedirect(session);
     this.showWhenArrived(session);
     await tools.browser.send("Browser.setDownloadBehavior", { behavior: "deny" });
@@ -121,11 +121,11 @@ class SignInWindow {
       if (page.parentId) return;
       if (page.unreachableUrl) return this.end({ ok: false, error: "load-failed" });
       this.shownHost = hostOf(page.url) || this.shownHost;
-      void this.frame.keepTitle();
+      void this.nativeWindow.keepTitle();
       arrived = page.url.startsWith("http");
-      if (arrived && !this.options.showWhenNeeded) this.frame.show();
+      if (arrived && !this.options.showWhenNeeded) this.nativeWindow.show();
     });
-    session.on("Page.loadEventFired", () => arrived && !this.outcome && this.frame.show());
+    session.on("Page.loadEventFired", () => arrived && !this.outcome && this.nativeWindow.show());
   }
 }
 

@@ -30,7 +30,7 @@ export class SystemTheme implements Theme {
     return this.systemDark ? "dark" : "light";
   }
 
-  async follow(bus: DBus): Promise<void> {
+  async watch(bus: DBus): Promise<void> {
     const body = [APPEARANCE, "color-scheme"];
     void bus.onSignal(SETTINGS.path, SETTINGS.interface, "SettingChanged", ([space, key, value]) => {
       if (space === APPEARANCE && key === "color-scheme") this.set(variantValue(value));

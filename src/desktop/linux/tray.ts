@@ -46,13 +46,13 @@ const MENU_INTERFACE: BusInterface = {
 
 type Properties = [string, [string, unknown]][];
 
-const PLACE = { destination: WATCHER, path: "/StatusNotifierWatcher" };
+const SERVICE = { destination: WATCHER, path: "/StatusNotifierWatcher" };
 
 /** Whether a panel in the session shows tray icons. */
 export async function isTrayOffered(bus: DBus): Promise<boolean> {
   try {
     const [host] = await bus.call({
-      ...PLACE,
+      ...SERVICE,
       interface: "org.freedesktop.DBus.Properties",
       member: "Get",
       signature: "ss",
@@ -116,7 +116,7 @@ export class BusTray implements Tray {
     try {
       // Our name on the bus is known once the bus has answered anything.
       const isOffered = await isTrayOffered(this.bus);
-      const message = { ...PLACE, interface: WATCHER, member: "RegisterStatusNotifierItem" };
+      const message = { ...SERVICE, interface: WATCHER, member: "RegisterStatusNotifierItem" };
       await this.bus.call({ ...message, signature: "s", body: [this.bus.name] });
       this.shown = !this.destroyed && isOffered;
     } catch {

@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { Emitter } from "../../common/signals";
-import type { PageAnswer, SecondaryWindow, Unsubscribe, ViewerOptions } from "../desktop";
+import type { PageResponse, SecondaryWindow, Unsubscribe, ViewerOptions } from "../desktop";
 import { type Browser, startBrowser } from "./browser";
 import type { DevToolsSession } from "./devtools";
 import {
@@ -11,8 +11,8 @@ import {
   paintBackground,
   refuseNewWindows,
 } from "./pageWindow";
-import { answerRequests } from "./requests";
-import { WindowFrame } from "./windowFrame";
+import { interceptRequests } from "./requests";
+import { NativeWindow } from "./windowFrame";
 
 /** A port that nothing listens on. */
 const NOWHERE = 9;
@@ -24,7 +24,7 @@ export class ViewerWindow implements SecondaryWindow {
   private readonly profile: string;
   private readonly signals = new Emitter<{ closed: () => void }>();
   private readonly browser: Browser;
-  private readonly frame: WindowFrame;
+  private readonly nativeWindow: NativeWindow;
   /** The viewer's toolbar shows the last segment of this address. */
   private readonly address: string;
   private wantsShown = true;
@@ -37,7 +37,7 @@ export class ViewerWindow implements SecondaryWindow {
     // The profile contains the file's name, so keep it with the copy, which is cleaned up even after a crash.
     this.profile = mkdtempSync(join(dirname(options.path), "viewer-"));
     this.address = `${ORIGIN}/file/${encodeURIComponent(basename(options.path))}`;
-    this.frame = new WindowFrame(host.display, {
+    this.nativeWindow = new NativeWindow(host.display, {
       pid: () => this.browser.process.pid,
       minimum: { width: 480, height: 360 },
       icon: host.icon,
@@ -61,12 +61,12 @@ export class ViewerWindow implements SecondaryWindow {
 
   focus(): void {
     this.wantsShown = true;
-    this.frame.show();
+    this.nativeWindow.show();
   }
 
   hide(): void {
     this.wantsShown = false;
-    this.frame.hide();
+    this.nativeWindow.hide();
   }
 
   close(): void {
@@ -82,10 +82,13 @@ export class ViewerWindow implements SecondaryWindow {
     this.page = session;
     refuseNewWindows(this.browser.tools, targetId, this.host.openAddress);
     this.watchPrintDialog();
-    session.on("Page.loadEventFired", () => this.wantsShown && this.frame.show());
-    await Promise.all([this.frame.readScale(session), paintBackground(session, this.options.background)]);
+    session.on("Page.loadEventFired", () => this.wantsShown && this.nativeWindow.show());
+    await Promise.all([
+      this.nativeWindow.readScale(session),
+      paintBackground(session, this.options.background),
+    ]);
     await session.send("Page.enable");
-    await answerRequests(this.browser.tools, session, async ({ url, resourceType }) => {
+    await interceptRequests(this.browser.tools, session, async ({ url, resourceType }) => {
       if (url === this.address) return answer("application/pdf", readFileSync(this.options.path));
       if (resourceType === "Document") this.host.openAddress(url);
       return null;
@@ -101,23 +104,23 @@ export class ViewerWindow implements SecondaryWindow {
     browser.on("Target.targetInfoChanged", ({ targetInfo: { url, targetId } }) => {
       if (url !== PRINT_PREVIEW) return;
       dialog = targetId;
-      this.frame.catchEscape(false);
+      this.nativeWindow.catchEscape(false);
     });
     browser.on("Target.targetDestroyed", ({ targetId }) => {
-      if (targetId === dialog) this.frame.catchEscape(true);
+      if (targetId === dialog) this.nativeWindow.catchEscape(true);
     });
   }
 
   private closed(): void {
     if (this.destroyed) return;
     this.destroyed = true;
-    this.frame.release();
+    this.nativeWindow.release();
     rmSync(this.profile, { recursive: true, force: true, maxRetries: 5 });
     this.signals.emit("closed");
   }
 }
 
-function answer(type: string, body: Buffer): PageAnswer {
+function answer(type: string, body: Buffer): PageResponse {
   return {
     status: 200,
     headers: { "content-type": type, "cache-control": "no-store", "x-content-type-options": "nosniff" },

@@ -23,7 +23,7 @@ const PING = "document.hidden || new Promise(requestAnimationFrame)";
 interface WatchedWindow {
   note(): DrawingNote | null;
   /** The page has missed a check, or answers again. */
-  onSilence(isSilent: boolean): void;
+  onUnresponsive(isUnresponsive: boolean): void;
   /** The page answers again after it was held up. */
   onDelay(delay: PageDelay): void;
   onHang(cause: HangCause): void;
@@ -137,14 +137,14 @@ export class Watchdog {
     }
     this.cause = null;
     this.restartCount();
-    this.window.onSilence(false);
+    this.window.onUnresponsive(false);
   }
 
   private judgeSilence(): void {
-    this.window.onSilence(true);
+    this.window.onUnresponsive(true);
     if (!this.cause) this.restartCount();
     const note = this.window.note();
-    this.followWork(note);
+    this.trackWork(note);
     const limit = BUSY_LIMIT_MS + extraTime(note);
     if (this.threads.some(({ busyMs }) => busyMs >= limit)) {
       this.window.onHang(this.cause ?? "layout");
@@ -155,7 +155,7 @@ export class Watchdog {
   }
 
   /** When the page moves on to another mail, that mail must not be blamed for the previous one's time. */
-  private followWork(note: DrawingNote | null): void {
+  private trackWork(note: DrawingNote | null): void {
     const id = note?.working.at(-1)?.id;
     if (id === undefined || id === this.workingOn) return;
     this.workingOn = id;

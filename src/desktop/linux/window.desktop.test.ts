@@ -145,7 +145,7 @@ beforeAll(async () => {
     spellingThread: join(import.meta.dirname, "../../../dist/core/spellingThread.mjs"),
     dictionaries: join(import.meta.dirname, "../../../resources/dictionaries"),
     debuggingPort: 0,
-    answer: async ({ url, resourceType }) => {
+    handleRequest: async ({ url, resourceType }) => {
       const { host, pathname } = new URL(url);
       if (host !== "demo.plugin.localhost") return null;
       const isPicture = resourceType === "Image";

@@ -20,12 +20,12 @@ import { PAGE_ORIGIN, type PageServer } from "./pageServer";
 import { attachPage, type PageWindowHost, paintBackground, refuseNewWindows } from "./pageWindow";
 import { takeScreenshot } from "./picture";
 import { DevToolsPort } from "./port";
-import { type Answerer, answerRequests } from "./requests";
-import { WindowFrame } from "./windowFrame";
+import { interceptRequests, type RequestHandler } from "./requests";
+import { NativeWindow } from "./windowFrame";
 
 interface MainWindowHost extends PageWindowHost {
   startBrowser: () => Browser;
-  answer: Answerer;
+  handleRequest: RequestHandler;
   pageServer: PageServer;
   noWatchdog: boolean;
   colourScheme: () => "light" | "dark";
@@ -64,7 +64,7 @@ export class BrowserWindow implements MainWindow {
   private readonly cover: PageCover;
   private readonly leaveDialog = new LeaveDialog(() => this.decideClose());
   private browser: Browser | null = null;
-  private nativeWindow: WindowFrame | null = null;
+  private nativeWindow: NativeWindow | null = null;
   private session: DevToolsSession | null = null;
   private wantsShown = false;
   /** Once this is true, the window closes without a close request. */
@@ -153,7 +153,7 @@ export class BrowserWindow implements MainWindow {
     await this.session?.send("Emulation.setEmulatedMedia", { features }).catch(() => {});
   }
 
-  coverWhenSilent(isOn: boolean): void {
+  coverWhenUnresponsive(isOn: boolean): void {
     this.cover.setEnabled(isOn);
   }
 
@@ -190,7 +190,7 @@ export class BrowserWindow implements MainWindow {
 
   private openBrowser(): void {
     const { minWidth, minHeight } = this.options;
-    const nativeWindow = new WindowFrame(this.host.display, {
+    const nativeWindow = new NativeWindow(this.host.display, {
       pid: () => this.browser?.process.pid,
       minimum: { width: minWidth, height: minHeight },
       icon: this.host.icon,
@@ -224,7 +224,7 @@ export class BrowserWindow implements MainWindow {
     await Promise.all([
       session.send("Page.enable"),
       session.send("Page.addScriptToEvaluateOnNewDocument", { source: PAGE_SCRIPT }),
-      answerRequests(tools, session, this.host.answer, FRAME_SCRIPTS),
+      interceptRequests(tools, session, this.host.handleRequest, FRAME_SCRIPTS),
       this.pagePort.open(session, targetId),
       paintBackground(session, this.background),
       this.applyColourScheme(),

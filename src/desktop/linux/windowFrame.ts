@@ -15,7 +15,7 @@ type FrameSignals = Pick<WindowEvents, "show" | "hide" | "minimize" | "restore" 
  * The browser's window, as the window manager sees it. It starts hidden: it is taken off the screen as soon as the
  * browser shows it.
  */
-export class WindowFrame {
+export class NativeWindow {
   readonly signals = new Emitter<FrameSignals>();
   state: FrameState = "hidden";
   focused = false;

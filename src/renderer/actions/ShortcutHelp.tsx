@@ -16,12 +16,12 @@ export function ShortcutHelp() {
     >
       <dl className="grid grid-cols-2 gap-x-8 gap-y-2">
         {SHORTCUTS.map(
-          ({ keys, shown = keys[0], help }) =>
+          ({ keys, keyLabel = keys[0], help }) =>
             help && (
               <div key={help} className="flex items-center gap-3">
                 <dt className="min-w-20">
                   <kbd className="rounded-sm border border-line-strong bg-sunken px-1.5 py-0.5 font-sans text-xs font-medium">
-                    {shown}
+                    {keyLabel}
                   </kbd>
                 </dt>
                 <dd>{t(help)}</dd>

@@ -48,7 +48,7 @@ function Tool({ action, target }: { action: MailAction; target: Target }) {
   const isOn = isToggledOn?.(target);
   if (showsLabel) {
     return (
-      <Button look="quiet" size="sm" data-once={ignoreDoubleClick} onClick={() => run(target)}>
+      <Button variant="quiet" size="sm" data-once={ignoreDoubleClick} onClick={() => run(target)}>
         {name}
       </Button>
     );

@@ -26,8 +26,8 @@ const offeredIn = (tool: string) => (target: Target) =>
 const ownIds = ({ ids, openId }: Target) => ids ?? (openId === undefined ? undefined : [openId]);
 
 function answer(mode: "reply" | "replyAll" | "forward") {
-  const { activeId, composeAnswer } = store();
-  return activeId === null ? undefined : composeAnswer(activeId, mode);
+  const { activeId, composeReply } = store();
+  return activeId === null ? undefined : composeReply(activeId, mode);
 }
 
 /** These shortcuts ignore the selection. */

@@ -18,7 +18,7 @@ interface Shortcut {
   /** Values of `KeyboardEvent.key`, prefixed with `Ctrl+` for Ctrl combinations. */
   keys: readonly string[];
   /** How the shortcut help shows the keys; by default it shows the first one. */
-  shown?: string;
+  keyLabel?: string;
   help?: MessageKey;
   /** Absent for keys that are handled elsewhere and only listed here. */
   press?: (event: KeyboardEvent) => unknown;
@@ -37,7 +37,7 @@ const of = ({ keys = [], onShortcut, run }: MailAction, help?: MessageKey): Shor
 
 /** In the order that the shortcut help lists them. */
 export const SHORTCUTS: readonly Shortcut[] = [
-  { keys: ["j", "ArrowDown"], shown: "j/k", help: "shortcuts.move", press: (event) => openRow(event, 1) },
+  { keys: ["j", "ArrowDown"], keyLabel: "j/k", help: "shortcuts.move", press: (event) => openRow(event, 1) },
   { keys: ["k", "ArrowUp"], press: (event) => openRow(event, -1) },
   { keys: ["Enter", "o"], help: "shortcuts.open", press: openFirst },
   { keys: [" ", "PageDown", "PageUp", "Home", "End"], press: scroll },
@@ -55,11 +55,11 @@ export const SHORTCUTS: readonly Shortcut[] = [
   { keys: ["/"], help: "shortcuts.search", press: startSearch },
   { keys: ["z"], help: "shortcuts.undo", press: () => store().undoLast() },
   { keys: ["x"], help: "shortcuts.select", press: selectOpen },
-  { keys: ["Ctrl+a"], shown: "Ctrl+A", help: "shortcuts.selectAll", press: selectAll },
+  { keys: ["Ctrl+a"], keyLabel: "Ctrl+A", help: "shortcuts.selectAll", press: selectAll },
   { keys: ["l", "ContextMenu"], help: "shortcuts.labels", press: openMessageMenu },
   { keys: ['"'], help: "shortcuts.earlier", press: toggleQuote },
-  { keys: ["Ctrl+k"], shown: "Ctrl+K", help: "shortcuts.commands" },
-  { keys: ["Escape"], shown: "Esc", help: "shortcuts.clear", press: stepBack },
+  { keys: ["Ctrl+k"], keyLabel: "Ctrl+K", help: "shortcuts.commands" },
+  { keys: ["Escape"], keyLabel: "Esc", help: "shortcuts.clear", press: stepBack },
   { keys: ["?"], press: () => useShortcutHelp.setState({ open: true }) },
 ];
 

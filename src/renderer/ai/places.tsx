@@ -12,39 +12,47 @@ import { useAiAllowed, useAiOn } from "./shared/useAiOn";
  * and renders nothing when AI is off.
  */
 
-function piece<Props extends object>(load: () => Promise<ComponentType<Props>>) {
+function lazyComponent<Props extends object>(load: () => Promise<ComponentType<Props>>) {
   return lazy(async () => ({ default: await load() }));
 }
 
 /** Shows `room` as a placeholder until the component has loaded. */
-function Place({ content, room, children }: { content?: unknown; room?: ReactNode; children: ReactNode }) {
+function Slot({
+  content,
+  placeholder,
+  children,
+}: {
+  content?: unknown;
+  placeholder?: ReactNode;
+  children: ReactNode;
+}) {
   return (
-    <ErrorBoundary silent resetKey={content}>
-      <Suspense fallback={room}>{children}</Suspense>
+    <ErrorBoundary hidesErrors resetKey={content}>
+      <Suspense fallback={placeholder}>{children}</Suspense>
     </ErrorBoundary>
   );
 }
 
-const Thread = piece(async () => (await import("./reader/ThreadHelp")).ThreadHelp);
-const Message = piece(async () => (await import("./reader/MessageHelp")).MessageHelp);
-const TranslatedText = piece(async () => (await import("./reader/Translation")).Translation);
-const Search = piece(async () => (await import("./list/NlSearchButton")).NlSearchButton);
-const Conditions = piece(async () => (await import("./list/SearchSpecChips")).SearchSpecChips);
-const Priority = piece(async () => (await import("./list/PriorityBar")).PriorityBar);
+const Thread = lazyComponent(async () => (await import("./reader/ThreadHelp")).ThreadHelp);
+const Message = lazyComponent(async () => (await import("./reader/MessageHelp")).MessageHelp);
+const TranslatedText = lazyComponent(async () => (await import("./reader/Translation")).Translation);
+const Search = lazyComponent(async () => (await import("./list/NlSearchButton")).NlSearchButton);
+const Conditions = lazyComponent(async () => (await import("./list/SearchSpecChips")).SearchSpecChips);
+const Priority = lazyComponent(async () => (await import("./list/PriorityBar")).PriorityBar);
 
-interface ThreadPlaceProps extends Pick<ThreadHelpProps, "active"> {
+interface ThreadSlotProps extends Pick<ThreadHelpProps, "active"> {
   /** Null until the rest of the conversation is known. */
   thread: MessageSummary[] | null;
 }
 
 /** Under the subject of the open conversation. */
-export function ThreadHelp({ thread, active }: ThreadPlaceProps) {
+export function ThreadHelp({ thread, active }: ThreadSlotProps) {
   if (!useAiAllowed(active.accountId)) return null;
-  const room = <div className="mb-3 h-7" />;
+  const placeholder = <div className="mb-3 h-7" />;
   return (
-    <Place content={active} room={room}>
-      {thread ? <Thread thread={thread} active={active} /> : room}
-    </Place>
+    <Slot content={active} placeholder={placeholder}>
+      {thread ? <Thread thread={thread} active={active} /> : placeholder}
+    </Slot>
   );
 }
 
@@ -52,9 +60,9 @@ export function ThreadHelp({ thread, active }: ThreadPlaceProps) {
 export function MessageHelp(props: MessageHelpProps) {
   if (!useAiAllowed(props.message.accountId)) return null;
   return (
-    <Place content={props.message} room={<div className="h-9.5" />}>
+    <Slot content={props.message} placeholder={<div className="h-9.5" />}>
       <Message {...props} />
-    </Place>
+    </Slot>
   );
 }
 
@@ -71,9 +79,9 @@ export function useTranslation(body: MessageBody | null) {
 
 export function Translation(translation: AiTranslation) {
   return (
-    <Place content={translation.text}>
+    <Slot content={translation.text}>
       <TranslatedText {...translation} />
-    </Place>
+    </Slot>
   );
 }
 
@@ -81,9 +89,9 @@ export function Translation(translation: AiTranslation) {
 export function PlainWordsSearch({ query }: { query: string }) {
   if (!useAiOn("nlSearch")) return null;
   return (
-    <Place>
+    <Slot>
       <Search query={query} />
-    </Place>
+    </Slot>
   );
 }
 
@@ -93,17 +101,17 @@ export function SearchConditions() {
   const isOn = useAiOn("nlSearch");
   if (!isHeld || !isOn) return null;
   return (
-    <Place>
+    <Slot>
       <Conditions />
-    </Place>
+    </Slot>
   );
 }
 
 /** Above the priority view. */
 export function PriorityBar() {
   return (
-    <Place>
+    <Slot>
       <Priority />
-    </Place>
+    </Slot>
   );
 }

@@ -6,9 +6,9 @@ import { ReportSheet } from "../feedback/ReportSheet";
 import { useT } from "../i18n/useT";
 import { BlockSheet } from "../list/BlockSheet";
 import { ForeverSheet } from "../list/ForeverSheet";
-import { SpokenMail } from "../list/SpokenMail";
-import { SpokenNoMatches } from "../list/SpokenNoMatches";
-import { SpokenSelection } from "../list/SpokenSelection";
+import { AnnounceOpenMail } from "../list/SpokenMail";
+import { AnnounceNoMatches } from "../list/SpokenNoMatches";
+import { AnnounceSelection } from "../list/SpokenSelection";
 import { MessageMenu } from "../messageMenu/MessageMenu";
 import { CommandPalette } from "../palette/CommandPalette";
 import { PluginLayer } from "../plugins/places";
@@ -53,7 +53,7 @@ function Shell() {
   return (
     <>
       <div className="flex h-full" inert={wizard || locked}>
-        <SidebarPlace />
+        <GuardedSidebar />
         <main className="my-2 mr-2 flex min-w-0 flex-1 overflow-hidden rounded-xl border bg-surface shadow-raised">
           <ErrorBoundary resetKey={route}>
             <Suspense>
@@ -67,7 +67,7 @@ function Shell() {
       </div>
       {OVERLAYS.map((Overlay, position) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
-        <ErrorBoundary key={position} resetKey={route} silent>
+        <ErrorBoundary key={position} resetKey={route} hidesErrors>
           <Overlay />
         </ErrorBoundary>
       ))}
@@ -107,7 +107,7 @@ function FirstSteps() {
   return <SetupWizard onClose={() => useStore.getState().setShowWizard(false)} />;
 }
 
-function SidebarPlace() {
+function GuardedSidebar() {
   const folders = useStore((state) => state.folders);
   return (
     <ErrorBoundary resetKey={folders} className="w-60 shrink-0">
@@ -126,9 +126,9 @@ function Screen() {
       return (
         <>
           <MailArea />
-          <SpokenMail />
-          <SpokenSelection />
-          <SpokenNoMatches />
+          <AnnounceOpenMail />
+          <AnnounceSelection />
+          <AnnounceNoMatches />
           <MessageMenu />
         </>
       );

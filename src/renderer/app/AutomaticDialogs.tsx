@@ -9,7 +9,7 @@ import { isTextFieldFocused } from "../ui/isTextField";
 import { isModalOpen } from "../ui/openModals";
 import { UpdatePrompt } from "../updates/UpdatePrompt";
 import { updatePromptFor } from "../updates/updatePromptFor";
-import { followUpdates, useUpdates } from "../updates/updateStatus";
+import { subscribeToUpdates, useUpdates } from "../updates/updateStatus";
 
 const POLL_MS = 500;
 
@@ -43,7 +43,7 @@ export function AutomaticDialogs() {
 function useDueDialogs(): void {
   const hasAccount = useStore((state) => state.accounts.length > 0);
   const locked = useStore((state) => state.locked);
-  useEffect(followUpdates, []);
+  useEffect(subscribeToUpdates, []);
   useEffect(() => {
     if (hasAccount && !locked) void openIntroIfDue();
   }, [hasAccount, locked]);
@@ -60,13 +60,13 @@ function useQuietMoment(wanted: string | null): boolean {
   useEffect(() => {
     setWelcome(null);
     if (!wanted) return;
-    const look = () => {
+    const poll = () => {
       if (isModalOpen() || isTextFieldFocused() || useStore.getState().undo) return;
       setWelcome(wanted);
       clearInterval(timer);
     };
-    const timer = setInterval(look, POLL_MS);
-    look();
+    const timer = setInterval(poll, POLL_MS);
+    poll();
     return () => clearInterval(timer);
   }, [wanted]);
   return wanted !== null && opened === wanted;

@@ -11,7 +11,7 @@ export function EmptyState({ onAdd }: { onAdd: () => void }) {
         <Mail aria-hidden className="size-12 text-accent" strokeWidth={1.25} />
         <h1 className="text-xl font-semibold">{t("empty.title")}</h1>
         <p className="text-base text-pretty text-muted">{t("empty.body")}</p>
-        <Button look="primary" size="lg" icon={Plus} onClick={onAdd} className="mt-2">
+        <Button variant="primary" size="lg" icon={Plus} onClick={onAdd} className="mt-2">
           {t("empty.cta")}
         </Button>
       </div>

@@ -10,13 +10,13 @@ export function MailArea() {
   const reading = useStore((state) => state.activeId !== null);
   return (
     <div className={classes("flex min-h-0 min-w-0 flex-1", layout === "bottom" && "flex-col")}>
-      <ListPlace />
-      {(layout !== "off" || reading) && <ReaderPlace />}
+      <GuardedList />
+      {(layout !== "off" || reading) && <GuardedReader />}
     </div>
   );
 }
 
-function ListPlace() {
+function GuardedList() {
   const messages = useStore((state) => state.messages);
   return (
     <ErrorBoundary resetKey={messages}>
@@ -25,7 +25,7 @@ function ListPlace() {
   );
 }
 
-function ReaderPlace() {
+function GuardedReader() {
   const activeId = useStore((state) => state.activeId);
   return (
     <ErrorBoundary resetKey={activeId} onClose={() => useStore.getState().setActive(null)} className="flex-1">

@@ -4,7 +4,7 @@ import { type KeyboardEvent, useCallback, useEffect, useState } from "react";
 import { flushSync } from "react-dom";
 import type { Draft } from "../../common/records/drafts";
 import { useT } from "../i18n/useT";
-import { markPaste, useLetterMarks } from "../recovery/letterMarks";
+import { suspectPaste, useLetterSuspect } from "../recovery/letterMarks";
 import { composeSignals } from "../store/composing";
 import { Banner } from "../ui/Banner";
 import { Button } from "../ui/Button";
@@ -12,14 +12,14 @@ import { classes } from "../ui/classes";
 import { IconButton } from "../ui/IconButton";
 import { restoreLostFocus } from "../ui/passOnFocus";
 import { useReturnFocus } from "../ui/returnFocus";
-import { giveTyped } from "../ui/typedAhead";
+import { replayTyping } from "../ui/typedAhead";
 import { AttachmentArea } from "./AttachmentArea";
 import { useSenderFallback } from "./changeSender";
-import { useComposeLook } from "./composeLook";
+import { useComposeTextStyle } from "./composeLook";
 import { useAutosave, useClosing } from "./draftSaving";
 import { useComposeEditor } from "./editor/useComposeEditor";
 import { DropOverlay } from "./files/DropOverlay";
-import { takeFiles } from "./files/takeFiles";
+import { addFiles } from "./files/takeFiles";
 import { useFileDrag } from "./files/useFileDrag";
 import { HeaderRows } from "./header/HeaderRows";
 import { editLink } from "./links";
@@ -47,12 +47,12 @@ interface ComposerProps {
 /** One compose window: a card for one open draft. */
 export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerProps) {
   const t = useT();
-  useLetterMarks(draft);
+  useLetterSuspect(draft);
   const [openDraft] = useState(() => new OpenDraft(draft));
   const [error, setError] = useState<string | null>(null);
   const { schedule, reschedule, keepTime, canClose } = useSchedule(openDraft);
   const { showFormatting, toggleFormatting } = useFormattingSwitch();
-  const look = useComposeLook();
+  const look = useComposeTextStyle();
   const size = useSize(openDraft, draft);
   const { sending, send } = useSending(openDraft, { size, schedule, setError });
 
@@ -62,7 +62,7 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
     onFiles: (files) => void take(files, "inline"),
   });
   const take = (files: File[], mode: "inline" | "attach") =>
-    takeFiles(openDraft, editor, files, mode, setError);
+    addFiles(openDraft, editor, files, mode, setError);
   /** Inserts after the selection, so that dropping a picture never replaces text. */
   const dropInline = (files: File[]) => {
     editor
@@ -124,8 +124,8 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
         minimized ? "w-72 min-w-32 shrink-[6]" : "h-[600px] max-h-[calc(100vh-1rem)] w-[700px] min-w-0",
       )}
       onKeyDown={onKeyDown}
-      onFocus={giveTyped}
-      onPasteCapture={({ clipboardData }) => markPaste(draft.id, clipboardData)}
+      onFocus={replayTyping}
+      onPasteCapture={({ clipboardData }) => suspectPaste(draft.id, clipboardData)}
       {...drag.events}
     >
       <TitleBar
@@ -172,7 +172,7 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
           </p>
         )}
         <footer className="flex shrink-0 items-center gap-2 border-t px-3 py-2.5">
-          <Button look="primary" disabled={sending} onClick={() => void send()} className="min-w-24">
+          <Button variant="primary" disabled={sending} onClick={() => void send()} className="min-w-24">
             {t(schedule ? "compose.schedule" : "compose.send")}
           </Button>
           <ScheduleSend value={schedule} onChange={reschedule} onLeave={keepTime} onEnter={sendAtTime} />

@@ -1,12 +1,12 @@
 import type { Editor } from "@tiptap/core";
 import { EditorContent } from "@tiptap/react";
 import type { CSSProperties } from "react";
-import { useComposeLook } from "./composeLook";
+import { useComposeTextStyle } from "./composeLook";
 import { darkInk } from "./editor/formats";
 import { focusEnd } from "./editor/writeBelow";
 
 export function MessageBody({ editor }: { editor: Editor }) {
-  const { font, sizePx, color } = useComposeLook();
+  const { font, sizePx, color } = useComposeTextStyle();
   const ink = color ? { "--compose-ink": color, "--compose-ink-dk": darkInk(color) } : {};
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a click below the text focuses the editor

@@ -10,7 +10,7 @@ import { toStored } from "./outgoing";
 export class OpenDraft {
   private changed = false;
   /** Set as soon as sending begins, so that no save overwrites the outgoing letter. */
-  leaving = false;
+  isSending = false;
   private readonly slowChanges = new SerialQueue();
 
   constructor(private latest: Draft) {}
@@ -57,7 +57,7 @@ export class OpenDraft {
 
   /** Rejects with the reason if the core can't save the changes; the next call tries again. */
   async saveChanges(): Promise<void> {
-    if (!this.changed || this.leaving) return;
+    if (!this.changed || this.isSending) return;
     this.changed = false;
     try {
       await mail.compose.saveDraft(toStored(this.current));

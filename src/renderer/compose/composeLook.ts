@@ -1,16 +1,16 @@
 import type { ComposeSettings } from "../../common/records/settings";
 import { useStore } from "../store/store";
 import { DEFAULT_FONT, type Font, fontById, NORMAL_SIZE_PX, sizePx } from "./editor/formats";
-import type { MailLook } from "./emailHtml";
+import type { MailTextStyle } from "./emailHtml";
 
-export interface ComposeLook {
+export interface ComposeTextStyle {
   font: Font;
   sizePx: number;
   /** A CSS colour, or empty for the page's own. */
   color: string;
 }
 
-export function lookOf(settings: ComposeSettings | undefined): ComposeLook {
+export function textStyleOf(settings: ComposeSettings | undefined): ComposeTextStyle {
   return {
     font: fontById(settings?.fontFamily ?? "") ?? DEFAULT_FONT,
     sizePx: sizePx(settings?.fontSize) || NORMAL_SIZE_PX,
@@ -18,9 +18,9 @@ export function lookOf(settings: ComposeSettings | undefined): ComposeLook {
   };
 }
 
-export const useComposeLook = () => lookOf(useStore((state) => state.settings?.compose));
+export const useComposeTextStyle = () => textStyleOf(useStore((state) => state.settings?.compose));
 
-export const mailLook = ({ font, sizePx, color }: ComposeLook): MailLook => ({
+export const mailTextStyle = ({ font, sizePx, color }: ComposeTextStyle): MailTextStyle => ({
   fontFamily: font.stack,
   fontSizePx: sizePx,
   color: color || null,

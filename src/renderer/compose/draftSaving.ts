@@ -4,7 +4,7 @@ import type { Draft } from "../../common/records/drafts";
 import { useT } from "../i18n/useT";
 import { explainError } from "../store/explainError";
 import { useStore } from "../store/store";
-import { tellFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/tellFailure";
 import { hasUserContent } from "./editor/isWritten";
 import { contentOf } from "./editor/useComposeEditor";
 import type { OpenDraft } from "./OpenDraft";
@@ -32,7 +32,7 @@ export function useAutosave(openDraft: OpenDraft): string | null {
       clearInterval(timer);
       window.removeEventListener("beforeunload", save);
       if (openDraft.entry()) return;
-      openDraft.saveChanges().catch(tellFailure);
+      openDraft.saveChanges().catch(showFailure);
       releasePictures(openDraft.current, useStore.getState().composers);
     };
   }, [openDraft]);
@@ -53,7 +53,7 @@ export function useClosing(openDraft: OpenDraft, editor: Editor, setError: (mess
     await openDraft.changesMade();
     const last = written();
     // A letter that is being sent is stored by the send itself.
-    if (last && !openDraft.leaving) {
+    if (last && !openDraft.isSending) {
       try {
         await mail.compose.saveDraft(last, { push: true });
       } catch (failure) {
@@ -66,7 +66,7 @@ export function useClosing(openDraft: OpenDraft, editor: Editor, setError: (mess
   };
 
   const discard = async () => {
-    const last = openDraft.leaving ? undefined : written();
+    const last = openDraft.isSending ? undefined : written();
     openDraft.markUnchanged();
     await useStore.getState().discardDraft(openDraft.current.id, last);
   };

@@ -2,7 +2,7 @@ import { SIGNATURE_MARKER } from "../../common/signatures";
 import { keepBlanks } from "./blanks";
 import { normalizeHex } from "./editor/formats";
 
-export interface MailLook {
+export interface MailTextStyle {
   fontFamily: string;
   fontSizePx: number;
   color: string | null;
@@ -155,7 +155,7 @@ export function toMailFragment(editorHtml: string): string {
  * Converts the editor's HTML for other mail programs: all formatting is inlined, and the page's classes and
  * styles are removed. The signature is left as it was designed.
  */
-export function toEmailHtml(editorHtml: string, { fontFamily, fontSizePx, color }: MailLook): string {
+export function toEmailHtml(editorHtml: string, { fontFamily, fontSizePx, color }: MailTextStyle): string {
   const { body } = new DOMParser().parseFromString(editorHtml, "text/html");
   const font = `font-family:${singleQuoted(fontFamily)};font-size:${fontSizePx}px`;
   inlineStyles(body, font);

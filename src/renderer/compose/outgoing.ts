@@ -1,12 +1,12 @@
 import type { Draft } from "../../common/records/drafts";
 import { useStore } from "../store/store";
-import { lookOf, mailLook } from "./composeLook";
+import { mailTextStyle, textStyleOf } from "./composeLook";
 import { toEmailHtml } from "./emailHtml";
 import { htmlToPlainText } from "./plainText";
 
 /** The draft as it is sent, converted for other mail programs. */
 export function toOutgoing(draft: Draft): Draft {
-  const look = mailLook(lookOf(useStore.getState().settings?.compose));
+  const look = mailTextStyle(textStyleOf(useStore.getState().settings?.compose));
   return { ...draft, html: toEmailHtml(draft.html, look), text: htmlToPlainText(draft.html) };
 }
 

@@ -13,15 +13,15 @@ interface HeldPicture {
 }
 
 const pictures = new Map<string, HeldPicture>();
-const addresses = new Map<string, string>();
+const urls = new Map<string, string>();
 /** The pictures that the core already has, by draft. */
-const handedOver = new Map<string, Set<string>>();
+const sentPictures = new Map<string, Set<string>>();
 
 const DATA_URL = /^data:(image\/[a-z0-9.+-]+);base64,/i;
 
 /** Returns the short URL for an embedded picture; ordinary URLs are returned unchanged. */
 export function holdPicture(src: string): string {
-  const known = addresses.get(src);
+  const known = urls.get(src);
   if (known) return known;
   // A blob URL from another page can't be resolved, here or by the recipient.
   if (src.startsWith("blob:") && !pictures.has(src)) return "";
@@ -29,47 +29,47 @@ export function holdPicture(src: string): string {
   if (start === undefined) return src;
   try {
     const bytes = base64.decode(src.slice(start.length));
-    const address = URL.createObjectURL(new Blob([bytes], { type }));
-    addresses.set(src, address);
-    pictures.set(address, { dataUrl: src, bytes: bytes.length });
-    return address;
+    const url = URL.createObjectURL(new Blob([bytes], { type }));
+    urls.set(src, url);
+    pictures.set(url, { dataUrl: src, bytes: bytes.length });
+    return url;
   } catch {
     return src;
   }
 }
 
 /** The data URL of a held picture, for use outside this page. */
-export const dataUrlOf = (address: string) => pictures.get(address)?.dataUrl ?? address;
+export const dataUrlOf = (url: string) => pictures.get(url)?.dataUrl ?? url;
 
 /** The HTML with its pictures embedded, for use outside this page. */
 export const withPictures = (html: string) => embedPictures(html, dataUrlOf);
 
 /** The size in bytes of each embedded picture, once per occurrence. */
 export function pictureSizes(html: string): number[] {
-  return namedPictures(html).flatMap((address) => pictures.get(address)?.bytes ?? []);
+  return namedPictures(html).flatMap((url) => pictures.get(url)?.bytes ?? []);
 }
 
-const heldIn = (html: string) => new Set(namedPictures(html).filter((address) => pictures.has(address)));
+const heldIn = (html: string) => new Set(namedPictures(html).filter((url) => pictures.has(url)));
 
 /** Sends the core the pictures that it needs to save or send the draft. It keeps them for later requests. */
-export function handOverPictures({ id, html }: Pick<Draft, "id" | "html">): void {
-  const sent = handedOver.get(id) ?? new Set();
-  const missing = [...heldIn(html)].filter((address) => !sent.has(address));
+export function sendPicturesToCore({ id, html }: Pick<Draft, "id" | "html">): void {
+  const sent = sentPictures.get(id) ?? new Set();
+  const missing = [...heldIn(html)].filter((url) => !sent.has(url));
   if (missing.length === 0) return;
-  handedOver.set(id, new Set([...sent, ...missing]));
-  for (const address of missing) {
-    const picture = { [address]: pictures.get(address)!.dataUrl };
-    mail.compose.holdPictures(id, picture).catch(() => handedOver.get(id)?.delete(address));
+  sentPictures.set(id, new Set([...sent, ...missing]));
+  for (const url of missing) {
+    const picture = { [url]: pictures.get(url)!.dataUrl };
+    mail.compose.holdPictures(id, picture).catch(() => sentPictures.get(id)?.delete(url));
   }
 }
 
 /** Releases the pictures of a closed draft, except those that were copied into an open one. */
 export function releasePictures({ id, html }: Pick<Draft, "id" | "html">, open: readonly Draft[]): void {
-  if (handedOver.delete(id)) mail.compose.releasePictures(id).catch(() => {});
-  for (const address of heldIn(html)) {
-    if (open.some((draft) => draft.html.includes(address))) continue;
-    addresses.delete(pictures.get(address)!.dataUrl);
-    pictures.delete(address);
-    URL.revokeObjectURL(address);
+  if (sentPictures.delete(id)) mail.compose.releasePictures(id).catch(() => {});
+  for (const url of heldIn(html)) {
+    if (open.some((draft) => draft.html.includes(url))) continue;
+    urls.delete(pictures.get(url)!.dataUrl);
+    pictures.delete(url);
+    URL.revokeObjectURL(url);
   }
 }

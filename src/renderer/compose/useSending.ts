@@ -13,7 +13,7 @@ import { pluginOffers } from "./size/pluginOffers";
 import { shrinkCandidates } from "./size/shrinkPictures";
 import { overText, sizeState } from "./size/sizeState";
 import type { Size } from "./size/useSize";
-import { canLeaveAt } from "./tools/useSchedule";
+import { canSendAt } from "./tools/useSchedule";
 
 interface SendingOptions {
   size: Size;
@@ -86,12 +86,12 @@ export function useSending(draft: OpenDraft, { size, schedule, setError }: Sendi
   }
 
   async function submitLetter(letter: Draft): Promise<void> {
-    draft.leaving = true;
+    draft.isSending = true;
     setSending(true);
     try {
       await useStore.getState().sendDraft(letter);
     } catch (error) {
-      draft.leaving = false;
+      draft.isSending = false;
       setSending(false);
       const message = explainError(error);
       if (draft.entry()) return setError(message);
@@ -112,7 +112,7 @@ function recipientError({ to, cc, bcc }: Draft, t: Translate): string | null {
 }
 
 function timeError(schedule: string, t: Translate): string | null {
-  return canLeaveAt(schedule) ? null : t("snooze.futureOnly");
+  return canSendAt(schedule) ? null : t("snooze.futureOnly");
 }
 
 /** Removes the error message once the user has solved the problem that it names. */

@@ -48,7 +48,7 @@ function FeatureRequest() {
             <RoadmapLink />
           </div>
           {done === null ? (
-            <Button type="submit" form={FORM} look="primary" disabled={busy}>
+            <Button type="submit" form={FORM} variant="primary" disabled={busy}>
               {busy && <Spinner className="text-current!" />}
               {t(busy ? "fr.sending" : "fr.send")}
             </Button>

@@ -18,7 +18,7 @@ export function FeedbackPage() {
     <div data-setting="feedback" className="flex flex-col divide-y">
       <section data-setting="reportProblem" className="flex flex-col items-start gap-3 pb-6">
         <p className="text-sm text-pretty">{t("report.settingsBody")}</p>
-        <Button look="primary" icon={Bug} onClick={() => void openReport("settings")}>
+        <Button variant="primary" icon={Bug} onClick={() => void openReport("settings")}>
           {t("report.title")}
         </Button>
         {reports && reports.pending.length > 0 && <WaitingReports reports={reports.pending} />}
@@ -31,7 +31,7 @@ export function FeedbackPage() {
       <section className="flex flex-col items-start gap-3 pt-6">
         <p className="text-sm text-pretty">{t("fr.settingsBody")}</p>
         <div className="flex flex-wrap items-center gap-2">
-          <Button look="primary" icon={Lightbulb} onClick={() => setFeatureRequestOpen(true)}>
+          <Button variant="primary" icon={Lightbulb} onClick={() => setFeatureRequestOpen(true)}>
             {t("fr.request")}
           </Button>
           <RoadmapLink />
@@ -63,7 +63,7 @@ function WaitingReports({ reports }: { reports: readonly PendingReport[] }) {
             <Button size="sm" onClick={() => void show(mail.reports.retry(id))}>
               {t("report.retry")}
             </Button>
-            <Button size="sm" look="quiet" onClick={() => void show(mail.reports.remove(id))}>
+            <Button size="sm" variant="quiet" onClick={() => void show(mail.reports.remove(id))}>
               {t("report.remove")}
             </Button>
           </li>

@@ -86,7 +86,7 @@ function ReportForm({ context, shot, result, onResult }: ReportFormProps) {
             </p>
           )}
           <Button onClick={closeReport}>{t("common.cancel")}</Button>
-          <Button look="primary" type="submit" form="report" disabled={!canSend}>
+          <Button variant="primary" type="submit" form="report" disabled={!canSend}>
             {t(busy ? "report.sending" : "report.send")}
           </Button>
         </>
@@ -124,7 +124,7 @@ function ReportForm({ context, shot, result, onResult }: ReportFormProps) {
             onChange={diagnostics.setIncluded}
           >
             <Button
-              look="quiet"
+              variant="quiet"
               size="sm"
               className="mx-0.5 mb-1.5"
               aria-expanded={diagnostics.shown}
@@ -193,7 +193,7 @@ function Thanks({ result, onClose }: { result: ReportResult; onClose: () => void
       title={t("report.thanks")}
       onClose={onClose}
       footer={
-        <Button look="primary" data-autofocus onClick={onClose}>
+        <Button variant="primary" data-autofocus onClick={onClose}>
           {t("report.done")}
         </Button>
       }

@@ -6,7 +6,7 @@ import { openRoadmap } from "../ui/openSite";
 export function RoadmapLink() {
   const t = useT();
   return (
-    <Button look="quiet" className="-ml-2" onClick={openRoadmap}>
+    <Button variant="quiet" className="-ml-2" onClick={openRoadmap}>
       {t("fr.seeRoadmap")}
       <ExternalLink aria-hidden className="size-3.5" />
     </Button>

@@ -22,7 +22,7 @@ export function SimilarRequests({ title, requests, voting, onVote }: SimilarRequ
             <span className="min-w-0 flex-1 wrap-anywhere">{request.title}</span>
             <Button
               size="sm"
-              look={request.voted ? "primary" : "plain"}
+              variant={request.voted ? "primary" : "plain"}
               icon={ChevronUp}
               aria-pressed={request.voted}
               aria-label={t(request.voted ? "fr.unvote" : "fr.upvote", {

@@ -12,9 +12,9 @@ export class FeatureRequestError extends Error {
 }
 
 async function unwrap<T>(request: Promise<BoardAnswer<T>>): Promise<T> {
-  const answer = await request.catch(() => ({ ok: false, status: 0, code: "ipc", message: "" }) as const);
-  if (answer.ok) return answer.value;
-  throw new FeatureRequestError(answer.status, answer.code, answer.message);
+  const response = await request.catch(() => ({ ok: false, status: 0, code: "ipc", message: "" }) as const);
+  if (response.ok) return response.value;
+  throw new FeatureRequestError(response.status, response.code, response.message);
 }
 
 /** The maker's board of feature requests, which only the core can reach. */

@@ -2,7 +2,7 @@ import { BRAND, MAKER } from "../../common/brand";
 import type { Catalogue } from "../../common/i18n/catalogue";
 
 /** The former names, longest first so that no replacement leaves half a name behind. */
-const FORMER_NAMES: [RegExp, string][] = [
+const LEGACY_NAMES: [RegExp, string][] = [
   [/\bRU47 Dure\b/g, BRAND],
   [/\bZolmarix47\b/g, MAKER],
   [/\bZM47 account\b/g, `${MAKER} ID`],
@@ -11,7 +11,7 @@ const FORMER_NAMES: [RegExp, string][] = [
 
 /** The text with the product's and the maker's former names replaced. */
 export function brandText(text: string): string {
-  return FORMER_NAMES.reduce((result, [former, name]) => result.replace(former, name), text);
+  return LEGACY_NAMES.reduce((result, [former, name]) => result.replace(former, name), text);
 }
 
 export function branded(catalogue: Catalogue): Catalogue {

@@ -46,7 +46,7 @@ export function Intro() {
         <p className="text-xs font-medium text-accent">
           {t(variant === "whatsnew" ? "intro.whatsnew" : "intro.welcome")}
         </p>
-        <Button look="quiet" size="sm" onClick={closeIntro}>
+        <Button variant="quiet" size="sm" onClick={closeIntro}>
           {t("intro.skip")}
         </Button>
       </div>
@@ -73,7 +73,7 @@ export function Intro() {
       <footer className="flex items-center gap-2 px-6 pt-4 pb-5">
         <Dots position={position} onChoose={setPosition} />
         {position > 0 && <Button onClick={back}>{t("intro.back")}</Button>}
-        <Button look="primary" data-autofocus onClick={isLast ? closeIntro : next}>
+        <Button variant="primary" data-autofocus onClick={isLast ? closeIntro : next}>
           {t(isLast ? "intro.done" : "intro.next")}
         </Button>
       </footer>

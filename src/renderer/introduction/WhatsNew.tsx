@@ -57,7 +57,7 @@ function News({ title, children }: { title: string; children: React.ReactNode })
       width="max-w-lg"
       onClose={closeNews}
       footer={
-        <Button look="primary" data-autofocus className="w-full" onClick={closeNews}>
+        <Button variant="primary" data-autofocus className="w-full" onClick={closeNews}>
           {t("whatsNew.continue")}
         </Button>
       }
@@ -97,7 +97,7 @@ function LearnMore({ feature: { id, help } }: { feature: NewFeature }) {
   const t = useT();
   return (
     <Button
-      look="quiet"
+      variant="quiet"
       size="sm"
       data-help={help}
       aria-label={t("whatsNew.learnMoreAbout", { title: t(`whatsNew.${id}.title`) })}

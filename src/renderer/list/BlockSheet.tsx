@@ -5,7 +5,7 @@ import { formatNumber } from "../format/numbers";
 import { type Translate, useT } from "../i18n/useT";
 import { LONG_UNDO_MS, newestUndo } from "../store/notices";
 import { useStore } from "../store/store";
-import { tellFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/tellFailure";
 import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
 import { HelpLink } from "../ui/HelpLink";
@@ -80,7 +80,7 @@ function OpenSheet({ senders }: { senders: BlockSender[] }) {
       );
     } catch (error) {
       setBusy(false);
-      tellFailure(error);
+      showFailure(error);
     }
   };
   const onKeyDown = (event: KeyboardEvent) => {
@@ -100,7 +100,7 @@ function OpenSheet({ senders }: { senders: BlockSender[] }) {
             <HelpLink slug="block-sender" />
           </span>
           <Button onClick={closeBlock}>{t("common.cancel")}</Button>
-          <Button ref={blockButton} look="danger" disabled={!ready} onClick={block}>
+          <Button ref={blockButton} variant="danger" disabled={!ready} onClick={block}>
             {t("block.block")}
           </Button>
         </>

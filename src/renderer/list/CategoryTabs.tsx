@@ -19,12 +19,12 @@ const KEY_TARGET: Record<string, (at: number, count: number) => number> = {
 export function CategoryTabs({ wide = false }: { wide?: boolean }) {
   const t = useT();
   const settings = useStore((state) => state.settings);
-  const shown = useStore((state) => state.inboxTab);
+  const selectedTab = useStore((state) => state.inboxTab);
   const counts = useStore((state) => state.tabCounts);
   const tabs = tabStrip(settings);
   const strip = useRef<HTMLDivElement>(null);
   const countOf = (tab: InboxTab) => (tab === "all" ? allCount(counts) : (counts?.[tab] ?? 0));
-  const contents = [shown, useLocale(), ...tabs.map((tab) => `${tab}${countOf(tab)}`)].join();
+  const contents = [selectedTab, useLocale(), ...tabs.map((tab) => `${tab}${countOf(tab)}`)].join();
   const fit = useTabFit(strip, wide ? "full" : "label", contents);
   if (tabs.length < 2) return null;
 
@@ -33,7 +33,7 @@ export function CategoryTabs({ wide = false }: { wide?: boolean }) {
     if (!target) return;
     event.preventDefault();
     event.stopPropagation();
-    const next = tabs[target(tabs.indexOf(shown), tabs.length)]!;
+    const next = tabs[target(tabs.indexOf(selectedTab), tabs.length)]!;
     useStore.getState().setInboxTab(next);
     const element = event.currentTarget;
     requestAnimationFrame(() => element.querySelector<HTMLElement>(`[data-tab="${next}"]`)?.focus());
@@ -48,7 +48,14 @@ export function CategoryTabs({ wide = false }: { wide?: boolean }) {
       className="flex h-9 shrink-0 overflow-hidden border-b px-1"
     >
       {tabs.map((tab) => (
-        <Tab key={tab} tab={tab} shown={tab === shown} count={countOf(tab)} fit={fit} wide={wide} />
+        <Tab
+          key={tab}
+          tab={tab}
+          isSelected={tab === selectedTab}
+          count={countOf(tab)}
+          fit={fit}
+          wide={wide}
+        />
       ))}
     </div>
   );
@@ -56,13 +63,13 @@ export function CategoryTabs({ wide = false }: { wide?: boolean }) {
 
 function Tab({
   tab,
-  shown,
+  isSelected,
   count,
   fit,
   wide,
 }: {
   tab: InboxTab;
-  shown: boolean;
+  isSelected: boolean;
   count: number;
   fit: Fit;
   wide: boolean;
@@ -71,7 +78,7 @@ function Tab({
   const { over: dropping, handlers } = useMailDrop(
     tab === "all" ? null : (ids) => useStore.getState().moveToTab(tab, ids),
   );
-  const flashed = useStore((state) => (state.flashTab?.tab === tab && !shown ? state.flashTab.n : 0));
+  const flashed = useStore((state) => (state.flashTab?.tab === tab && !isSelected ? state.flashTab.n : 0));
   const { setInboxTab } = useStore.getState();
   const name = t(tabKey(tab));
   const unread = t("tabs.unread", { n: count });
@@ -82,8 +89,8 @@ function Tab({
     <button
       type="button"
       role="tab"
-      aria-selected={shown}
-      tabIndex={shown ? 0 : -1}
+      aria-selected={isSelected}
+      tabIndex={isSelected ? 0 : -1}
       data-tab={tab}
       data-tip={dropping ? t("tabs.dropHint", { tab: name }) : count > 0 ? `${hint} · ${unread}` : hint}
       onClick={() => setInboxTab(tab)}
@@ -94,22 +101,22 @@ function Tab({
         // Smaller names are still better than none.
         fit === "tight" ? "text-xs" : "text-sm",
         !wide && "grow",
-        shown
+        isSelected
           ? "font-medium text-ink after:absolute after:inset-x-1.5 after:bottom-0 after:h-0.5 after:rounded-full after:bg-accent"
           : "text-muted hover:text-ink",
         dropping && "ring-2 ring-accent ring-inset",
         flashed > 0 && "animate-pulse bg-accent/15 text-accent",
       )}
     >
-      {showsIcon(fit, shown) && <Icon aria-hidden className="size-4 shrink-0" />}
-      <span className={showsName(fit, shown) ? "" : "sr-only"}>{name}</span>
+      {showsIcon(fit, isSelected) && <Icon aria-hidden className="size-4 shrink-0" />}
+      <span className={showsName(fit, isSelected) ? "" : "sr-only"}>{name}</span>
       {flashed > 0 && (
         <Count label={t("tabs.movedMany", { n: flashed, tab: name })} strong>
           +{flashed}
         </Count>
       )}
       {count > 0 && (
-        <Count label={unread} strong={shown} tight={fit === "tight"}>
+        <Count label={unread} strong={isSelected} tight={fit === "tight"}>
           {count > 999 ? "999+" : count}
         </Count>
       )}

@@ -33,7 +33,7 @@ function OpenSheet({ request }: { request: ForeverRequest }) {
       footer={
         <>
           <Button onClick={closeForever}>{t("common.cancel")}</Button>
-          <Button look="danger" data-autofocus disabled={busy} onClick={confirm}>
+          <Button variant="danger" data-autofocus disabled={busy} onClick={confirm}>
             {t("forever.delete")}
           </Button>
         </>

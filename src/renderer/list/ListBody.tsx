@@ -23,8 +23,8 @@ const ROW_HEIGHT = { comfortable: 80, compact: 72 };
 const rowActions: RowActions = {
   open(message) {
     const { folders, editDraft, setActive } = useStore.getState();
-    const isLeaving = message.outgoing?.at === null;
-    if (isDraftRow(message, folders) && !isLeaving) void editDraft(message.id);
+    const isSending = message.outgoing?.at === null;
+    if (isDraftRow(message, folders) && !isSending) void editDraft(message.id);
     else setActive(message.id);
   },
   toggle: (id) => useStore.getState().toggleSelect(id),

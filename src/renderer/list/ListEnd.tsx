@@ -21,11 +21,11 @@ export function ListEnd() {
     useStore.setState({ older: "idle" });
     useStore.getState().loadMore();
   };
-  const place = "flex items-center justify-center gap-2 py-4 text-xs text-muted";
+  const lineClass = "flex items-center justify-center gap-2 py-4 text-xs text-muted";
   // No spinner while existing rows are being refreshed.
   if ((loading && (empty || older === "loading")) || (arriving && empty)) {
     return (
-      <div className={place}>
+      <div className={lineClass}>
         <Spinner />
         {t(older === "loading" ? "list.loadingOlder" : "common.loading")}
       </div>
@@ -33,7 +33,7 @@ export function ListEnd() {
   }
   if (older === "error") {
     return (
-      <div className={place}>
+      <div className={lineClass}>
         {t("list.olderError")}
         <button type="button" onClick={retry} className="font-medium text-accent hover:underline">
           {t("list.retry")}
@@ -41,6 +41,6 @@ export function ListEnd() {
       </div>
     );
   }
-  if (searched && hasMore && !empty) return <div className={place}>{t("list.newestMatches")}</div>;
-  return !hasMore && !empty && pages ? <div className={place}>{t("list.noOlder")}</div> : null;
+  if (searched && hasMore && !empty) return <div className={lineClass}>{t("list.newestMatches")}</div>;
+  return !hasMore && !empty && pages ? <div className={lineClass}>{t("list.noOlder")}</div> : null;
 }

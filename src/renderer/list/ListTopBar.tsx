@@ -5,7 +5,7 @@ import { PlainWordsSearch } from "../ai/places";
 import { useT } from "../i18n/useT";
 import { editSettings } from "../store/edits";
 import { useStore } from "../store/store";
-import { tellFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/tellFailure";
 import { focusMessageList } from "../ui/focusMessageList";
 import { IconButton } from "../ui/IconButton";
 import { TextField } from "../ui/TextField";
@@ -29,7 +29,7 @@ export function ListTopBar() {
         icon={RefreshCw}
         label={t("list.syncNow")}
         iconClass={syncing ? "animate-spin" : ""}
-        onClick={() => void mail.sync.now().catch(tellFailure)}
+        onClick={() => void mail.sync.now().catch(showFailure)}
         className="ml-1"
       />
       <LayoutSwitch />

@@ -7,7 +7,7 @@ import { Avatar } from "../avatars/Avatar";
 import { useT } from "../i18n/useT";
 import { trustRing } from "../people/risk";
 import { useAccount, useRowPeople } from "../people/usePeople";
-import { readAhead } from "../reader/readAhead";
+import { prefetchMail } from "../reader/readAhead";
 import { MAIL_DRAG } from "../sidebar/mailDrop";
 import { useStore } from "../store/store";
 import { Checkbox } from "../ui/Checkbox";
@@ -64,7 +64,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       aria-selected={active || selected}
       draggable
       // Prefetch the body, so that it is ready when the mouse button is released.
-      onPointerDown={() => void readAhead(message)}
+      onPointerDown={() => void prefetchMail(message)}
       onClick={onClick}
       onContextMenu={(event) => {
         event.preventDefault();

@@ -8,7 +8,7 @@ import { effectiveRisk } from "../people/risk";
 import { peopleText } from "../people/rowPeople";
 import { useAccount, type useRowPeople } from "../people/usePeople";
 import { snoozeLabel } from "../snooze/snoozeTimes";
-import { leavingText } from "../store/sendingEvents";
+import { sendingStatusKey } from "../store/sendingEvents";
 import type { ViewState } from "../store/state";
 import { useStore } from "../store/store";
 import { tabKey } from "../store/tabs";
@@ -155,7 +155,7 @@ function SnoozeChip({ until }: { until: string }) {
 function OutgoingChip({ accountId, at }: Outgoing & { accountId: string }) {
   const t = useT();
   useNewDay();
-  const leaving = useStore((state) => leavingText(state, accountId));
+  const leaving = useStore((state) => sendingStatusKey(state, accountId));
   return (
     <Chip
       tone={at ? "bg-accent-soft text-accent" : "bg-caution-soft text-caution"}

@@ -10,7 +10,7 @@ import { useStore } from "../store/store";
 const SETTLED_MS = 250;
 
 /** Announces the open message to screen readers, since the keys change it without moving the focus. */
-export function SpokenMail() {
+export function AnnounceOpenMail() {
   const activeId = useStore((state) => state.activeId);
   const [message, setMessage] = useState<MessageSummary>();
   useEffect(() => {

@@ -3,7 +3,7 @@ import { useStore } from "../store/store";
 import { isSearch } from "../store/views";
 
 /** Announces an empty search result to screen readers: the focus is in the list, which has no row to read. */
-export function SpokenNoMatches() {
+export function AnnounceNoMatches() {
   const t = useT();
   const foundNothing = useStore(
     ({ view, messages, listLoading }) => isSearch(view) && !listLoading && messages.length === 0,

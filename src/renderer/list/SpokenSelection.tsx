@@ -3,7 +3,7 @@ import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 
 /** Announces to screen readers how many messages the next action applies to. */
-export function SpokenSelection() {
+export function AnnounceSelection() {
   const t = useT();
   const count = useStore(({ scopeAll, selectedIds }) => scopeAll?.total ?? selectedIds.length);
   return (

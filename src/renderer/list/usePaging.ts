@@ -12,12 +12,12 @@ const NEAR_END = 200;
  * and looking for its mail could fetch the whole mailbox.
  */
 function isWithoutMail({ view, folders }: ViewState): boolean {
-  const shown = Object.values(folders)
+  const list = Object.values(folders)
     .flat()
     .filter(({ id, role }) =>
       view.kind === "folder" ? id === view.folderId : view.kind === "role" && role === view.role,
     );
-  return shown.length > 0 && shown.every(({ totalCount }) => totalCount === 0);
+  return list.length > 0 && list.every(({ totalCount }) => totalCount === 0);
 }
 
 /**

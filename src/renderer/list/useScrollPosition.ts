@@ -4,11 +4,11 @@ import { isOnePane } from "../store/coversList";
 import { useStore } from "../store/store";
 
 /** The list's state when another screen replaced it. */
-let left: { shown: Shown; scrollTop: number } | null = null;
+let left: { shown: ListState; scrollTop: number } | null = null;
 
-type Shown = ReturnType<typeof useShown>;
+type ListState = ReturnType<typeof useListState>;
 
-function useShown() {
+function useListState() {
   const messages = useStore((state) => state.messages);
   const activeId = useStore((state) => state.activeId);
   const view = useStore((state) => state.view);
@@ -25,8 +25,8 @@ function useShown() {
  * and the position is restored on return from a message or another screen.
  */
 export function useScrollPosition(scroller: React.RefObject<HTMLElement | null>, rowHeight: number): void {
-  const now = useShown();
-  const shown = useRef<Shown>(null);
+  const now = useListState();
+  const shown = useRef<ListState>(null);
 
   useLayoutEffect(() => {
     const element = scroller.current!;

@@ -87,7 +87,7 @@ export function UnlockForm({ state, refresh }: { state: LockState; refresh: () =
             onChange={(event) => setPin(event.target.value)}
           />
         </div>
-        <Button type="submit" look="primary" size="lg" disabled={busy || lockedOut || pin === ""}>
+        <Button type="submit" variant="primary" size="lg" disabled={busy || lockedOut || pin === ""}>
           {t("lock.unlock")}
         </Button>
         {helloAvailable && (

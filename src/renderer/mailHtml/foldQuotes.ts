@@ -85,10 +85,10 @@ export function splitBody({ html, text }: Body, context: FoldContext): BodyParts
 }
 
 /** Applies `pass` to each non-empty piece, and always to the visible one. */
-export function mapParts(parts: Pieces, pass: (html: string) => string): Pieces {
+export function mapParts(parts: Pieces, convert: (html: string) => string): Pieces {
   return {
-    visible: pass(parts.visible),
-    quoted: parts.quoted && pass(parts.quoted),
-    trailing: parts.trailing && pass(parts.trailing),
+    visible: convert(parts.visible),
+    quoted: parts.quoted && convert(parts.quoted),
+    trailing: parts.trailing && convert(parts.trailing),
   };
 }

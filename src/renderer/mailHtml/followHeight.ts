@@ -6,7 +6,7 @@ const HEIGHT_MIN = 120;
 const HEIGHT_MAX = 60_000;
 
 /** Keeps a frame as tall as its mail. Returns a function that stops this. */
-export function followHeight(frame: HTMLIFrameElement, doc: Document): () => void {
+export function fitFrameHeight(frame: HTMLIFrameElement, doc: Document): () => void {
   let fitted = 0;
   let bottom = -1;
   const fitWidth = widthFitter(doc);

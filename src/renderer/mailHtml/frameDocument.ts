@@ -56,7 +56,7 @@ body.dark.ash {
 :root:has(> body.dark.ash), :root > body.dark.ash { background: #2f2d32 !important; }
 ${QUOTE_FOLD_CSS}`;
 
-export interface FrameLook {
+export interface FrameOptions {
   dark: boolean;
   /** The warm grey page of the dark glass look. */
   ash: boolean;
@@ -70,7 +70,7 @@ export interface FrameLook {
  */
 export function frameDocument(
   body: CleanBody,
-  { dark, ash }: FrameLook,
+  { dark, ash }: FrameOptions,
   fold: { labels: FoldLabels; token: string },
 ): string {
   const pictures = body.remotePictures ? "data: http: https:" : "data:";

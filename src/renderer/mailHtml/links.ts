@@ -17,7 +17,7 @@ const URL_MAX = 300;
  * Formats a URL for a warning: without a user name, which could be mistaken for the host, and with
  * look-alikes of Latin letters made visible.
  */
-export function plainAddress(address: string): string {
+export function urlForWarning(address: string): string {
   const url = URL.parse(address);
   if (!url) return "";
   url.username = url.password = "";
@@ -25,7 +25,7 @@ export function plainAddress(address: string): string {
 }
 
 /** The same for a link's text. Only its first word is used, so that a mail can't add to the warning. */
-export const shownAddress = (text: string): string => plainAddress(firstWord(text));
+export const linkTextForWarning = (text: string): string => urlForWarning(firstWord(text));
 
 function hostOf(address: string): string {
   return URL.parse(address)?.hostname.replace(/^www\./, "") ?? "";

@@ -1,8 +1,8 @@
 import { t } from "../i18n/t";
 import { adaptForDark, adaptToBlockedBackgrounds } from "./adaptForDark";
 import { foldToken, setQuoteOpen } from "./foldMarkup";
-import { followHeight } from "./followHeight";
-import { type FrameLook, frameDocument } from "./frameDocument";
+import { fitFrameHeight } from "./followHeight";
+import { type FrameOptions, frameDocument } from "./frameDocument";
 import type { CleanBody } from "./prepareBody";
 
 /** A script-free frame that holds a mail, with its colours adapted and its height fitted. */
@@ -24,7 +24,7 @@ export const foldLabels = () => ({
  * Writes the mail straight into an empty frame, so that its colours and height are set before the first
  * paint.
  */
-function writeFrame(place: Element, body: CleanBody, look: FrameLook): WrittenFrame {
+function writeFrame(container: Element, body: CleanBody, look: FrameOptions): WrittenFrame {
   const element = document.createElement("iframe");
   element.sandbox.add("allow-same-origin");
   element.title = t("frame.title");
@@ -32,7 +32,7 @@ function writeFrame(place: Element, body: CleanBody, look: FrameLook): WrittenFr
   // Even in a dark window, a mail on a white page must not apply its dark-mode styles.
   if (!look.dark) element.classList.add("bg-white", "scheme-light");
   element.dataset.dark = look.dark ? "adapted" : "light";
-  place.append(element);
+  container.append(element);
 
   const doc = element.contentDocument!;
   const token = foldToken();
@@ -42,7 +42,7 @@ function writeFrame(place: Element, body: CleanBody, look: FrameLook): WrittenFr
   if (look.dark) adaptQuietly(adaptForDark, doc);
   else if (body.blocked > 0) adaptQuietly(adaptToBlockedBackgrounds, doc);
   if (look.quoteOpen) setQuoteOpen(doc, token, true, foldLabels(), true);
-  return { element, doc, token, stop: followHeight(element, doc) };
+  return { element, doc, token, stop: fitFrameHeight(element, doc) };
 }
 
 function adaptQuietly(adapt: typeof adaptForDark, doc: Document): void {
@@ -54,55 +54,55 @@ function adaptQuietly(adapt: typeof adaptForDark, doc: Document): void {
 }
 
 /** The frame of the mail that will probably be opened next, laid out invisibly. */
-let ready: { body: CleanBody; look: FrameLook; width: number; frame: WrittenFrame } | null = null;
+let prerendered: { body: CleanBody; look: FrameOptions; width: number; frame: WrittenFrame } | null = null;
 
 /** The width at which the last mail was shown. */
 let shownWidth = 0;
 
-export function writeAhead(body: CleanBody, look: FrameLook): void {
+export function prerenderFrame(body: CleanBody, look: FrameOptions): void {
   // Pictures from the network would tell their sender that the mail is read.
   if (body.remotePictures || shownWidth === 0) return;
-  dropReady();
-  const waitingRoom = document.createElement("div");
-  waitingRoom.inert = true;
-  waitingRoom.className = "invisible fixed top-0 h-0 overflow-hidden";
-  waitingRoom.style.width = `${shownWidth}px`;
-  document.body.append(waitingRoom);
-  ready = { body, look, width: shownWidth, frame: writeFrame(waitingRoom, body, look) };
+  dropPrerendered();
+  const offscreenBox = document.createElement("div");
+  offscreenBox.inert = true;
+  offscreenBox.className = "invisible fixed top-0 h-0 overflow-hidden";
+  offscreenBox.style.width = `${shownWidth}px`;
+  document.body.append(offscreenBox);
+  prerendered = { body, look, width: shownWidth, frame: writeFrame(offscreenBox, body, look) };
   // An animation could hang the page later, and the open mail would get the blame.
-  if (ready.frame.doc.getAnimations().length > 0) dropReady();
+  if (prerendered.frame.doc.getAnimations().length > 0) dropPrerendered();
 }
 
-export function dropReady(): void {
-  ready?.frame.stop();
-  ready?.frame.element.parentElement?.remove();
-  ready = null;
+export function dropPrerendered(): void {
+  prerendered?.frame.stop();
+  prerendered?.frame.element.parentElement?.remove();
+  prerendered = null;
 }
 
 /** Shows a mail in `place`, replacing the previous one. */
-export function showFrame(place: Element, body: CleanBody, look: FrameLook): WrittenFrame {
-  const before = place.firstElementChild;
-  shownWidth = place.clientWidth;
-  const frame = takeReady(place, body, look) ?? writeFrame(place, body, look);
+export function showFrame(container: Element, body: CleanBody, look: FrameOptions): WrittenFrame {
+  const before = container.firstElementChild;
+  shownWidth = container.clientWidth;
+  const frame = takePrerendered(container, body, look) ?? writeFrame(container, body, look);
   // Removing it any earlier would shorten the page for a moment and lose the scroll position.
   before?.remove();
   return frame;
 }
 
-function takeReady(place: Element, body: CleanBody, look: FrameLook): WrittenFrame | null {
+function takePrerendered(container: Element, body: CleanBody, look: FrameOptions): WrittenFrame | null {
   const fits =
-    ready?.body === body &&
-    ready.width === shownWidth &&
-    ready.look.dark === look.dark &&
-    ready.look.ash === look.ash &&
+    prerendered?.body === body &&
+    prerendered.width === shownWidth &&
+    prerendered.look.dark === look.dark &&
+    prerendered.look.ash === look.ash &&
     !look.quoteOpen &&
-    "moveBefore" in place;
-  if (!ready || !fits) return null;
-  const { frame } = ready;
-  const waitingRoom = frame.element.parentElement!;
+    "moveBefore" in container;
+  if (!prerendered || !fits) return null;
+  const { frame } = prerendered;
+  const offscreenBox = frame.element.parentElement!;
   // Any other way of moving it would empty the frame.
-  place.moveBefore(frame.element, null);
-  waitingRoom.remove();
-  ready = null;
+  container.moveBefore(frame.element, null);
+  offscreenBox.remove();
+  prerendered = null;
   return frame;
 }

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { isMismatched, mayOpen, plainAddress, shownAddress } from "./links";
+import { isMismatched, linkTextForWarning, mayOpen, urlForWarning } from "./links";
 import { isRemote, withoutRemotePictures } from "./pictures";
 
 it("finds remote pictures in styles however they are written", () => {
@@ -62,11 +62,11 @@ it("detects links that show one site and open another", () => {
 });
 
 it("keeps a mail from choosing the wording of a link warning", () => {
-  expect(shownAddress("https://bank.example/a\n\nand it goes there")).toBe("https://bank.example/a");
+  expect(linkTextForWarning("https://bank.example/a\n\nand it goes there")).toBe("https://bank.example/a");
   const cases = [
     ["https://bank.example&id=1@evil.example/a", "https://evil.example/a"],
     ["https://bank.example\n@evil.example/a", "https://evil.example/a"],
     ["https://b\u0430nk.example/", "https://xn--bnk-6cd.example/"],
   ];
-  for (const [href = "", real] of cases) expect([href, plainAddress(href)]).toEqual([href, real]);
+  for (const [href = "", real] of cases) expect([href, urlForWarning(href)]).toEqual([href, real]);
 });

@@ -1,4 +1,4 @@
-import { tellFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/tellFailure";
 import { pressedKey } from "../ui/pressedKey";
 import { undoForCopy } from "./adaptForDark";
 import { pillAt } from "./foldMarkup";
@@ -21,7 +21,7 @@ interface FrameHandlers {
  * Handles all user input in a mail, so that its content never acts on its own. Returns a function that stops
  * this.
  */
-export function takeOverInput(
+export function handleFrameInput(
   { element, doc, token }: WrittenFrame,
   { onInteract, onToggleQuote, onSuspiciousLink }: FrameHandlers,
 ): () => void {
@@ -51,7 +51,7 @@ export function takeOverInput(
     // Ignore the second click of a double click: the first may have opened this mail in place of the list.
     if (event.detail > 1) return;
     if (onPill && event.button === 0) onToggleQuote();
-    else if (link && event.button < 2) followLink(link, onSuspiciousLink);
+    else if (link && event.button < 2) openMailLink(link, onSuspiciousLink);
   };
   /**
    * Dragged HTML already has the dark page's colours, which are unreadable elsewhere, so drag only the text.
@@ -80,11 +80,11 @@ function isForText(event: KeyboardEvent): boolean {
   return (key === "Enter" || key === " ") && (target as Element).closest("a, button, summary") !== null;
 }
 
-function followLink(link: HTMLAnchorElement, onSuspiciousLink: FrameHandlers["onSuspiciousLink"]): void {
+function openMailLink(link: HTMLAnchorElement, onSuspiciousLink: FrameHandlers["onSuspiciousLink"]): void {
   const href = link.getAttribute("href") ?? "";
   if (!mayOpen(href)) return;
   // biome-ignore lint/performance/useDomNodeTextContent: hidden text is not part of what the user clicks on
   const text = link.innerText.trim();
   if (isMismatched(text, href)) onSuspiciousLink({ text, href });
-  else mail.shell.openExternal(href).catch(tellFailure);
+  else mail.shell.openExternal(href).catch(showFailure);
 }

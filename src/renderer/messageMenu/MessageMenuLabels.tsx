@@ -2,7 +2,7 @@ import { Plus, Settings2 } from "lucide-react";
 import { useEffect, useId, useRef, useState } from "react";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
-import { tellFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/tellFailure";
 import { MenuItem, MenuSeparator } from "../ui/Menu";
 import { backToList, Group, type GroupProps } from "./MessageMenuItems";
 
@@ -72,7 +72,7 @@ function NewLabel({ ids }: { ids: string[] }) {
       await setLabel(label.id, true, ids);
       backToList();
     } catch (error) {
-      tellFailure(error);
+      showFailure(error);
     }
   };
   return (

@@ -86,7 +86,7 @@ function Palette() {
     <Modal
       label={t("palette.placeholder")}
       onClose={close}
-      place="flex justify-center px-6 pt-[12vh]"
+      position="flex justify-center px-6 pt-[12vh]"
       className="animate-rise h-fit w-[560px] max-w-full overflow-hidden rounded-xl border bg-raised shadow-float"
     >
       <div className="flex items-center gap-3 border-b px-4">

@@ -1,8 +1,8 @@
 import { useEffect } from "react";
 import { RestoreSheet } from "./account/RestoreSheet";
 import { SignInSheet } from "./account/SignInSheet";
-import { startBridge } from "./bridge/bridge";
-import { followPlugins } from "./followPlugins";
+import { relayFrameMessages } from "./bridge/bridge";
+import { subscribeToPlugins } from "./followPlugins";
 import { InstallDialog } from "./install/InstallDialog";
 import { usePluginStore } from "./pluginStore";
 import { BackgroundFrames } from "./surfaces/BackgroundFrames";
@@ -16,8 +16,8 @@ export function PluginLayer() {
   useEffect(() => {
     if (started) return;
     started = true;
-    startBridge();
-    followPlugins();
+    relayFrameMessages();
+    subscribeToPlugins();
   }, []);
   usePluginCommands();
 

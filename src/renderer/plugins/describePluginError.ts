@@ -25,6 +25,6 @@ export function describePluginError(error: unknown): string {
     return t("plugins.err.unknownSigner");
   const known = TEXTS[code];
   if (!known) return t("plugins.err.generic", { detail: errorText(error) });
-  const [key, place] = known;
-  return t(key, place ? { [place]: detail } : {});
+  const [key, parameter] = known;
+  return t(key, parameter ? { [parameter]: detail } : {});
 }

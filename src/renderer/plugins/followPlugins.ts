@@ -14,7 +14,7 @@ const NOTICES: Record<PluginNotice["kind"], [key: MessageKey, place: "name" | "t
 };
 
 /** Keeps the window in sync with the core's plug-ins for the lifetime of the page. */
-export function followPlugins(): void {
+export function subscribeToPlugins(): void {
   // Nothing can be read while the app is locked, so changes are loaded after the unlock.
   const load = () =>
     void usePluginStore

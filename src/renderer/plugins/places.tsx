@@ -15,11 +15,11 @@ const ComposeButtons = lazy(async () => ({
   default: (await import("./surfaces/ComposeButtons")).ComposeButtons,
 }));
 
-function Place({ children }: { children: ReactNode }) {
+function Slot({ children }: { children: ReactNode }) {
   const isOn = useStore((state) => state.features.plugins);
   if (!isOn) return null;
   return (
-    <ErrorBoundary silent>
+    <ErrorBoundary hidesErrors>
       <Suspense>{children}</Suspense>
     </ErrorBoundary>
   );
@@ -27,28 +27,28 @@ function Place({ children }: { children: ReactNode }) {
 
 /** Runs the plug-ins, whatever the window shows. */
 export const PluginLayer = () => (
-  <Place>
+  <Slot>
     <Layer />
-  </Place>
+  </Slot>
 );
 
 /** Beside the open message. */
 export const PluginSidebar = () => (
-  <Place>
+  <Slot>
     <Sidebar />
-  </Place>
+  </Slot>
 );
 
 /** At the end of the open message's toolbar. */
 export const PluginMessageActions = (props: { messageId: string }) => (
-  <Place>
+  <Slot>
     <MessageActions {...props} />
-  </Place>
+  </Slot>
 );
 
 /** Among the tools of a compose window. */
 export const PluginComposeButtons = (props: { draftId: string }) => (
-  <Place>
+  <Slot>
     <ComposeButtons {...props} />
-  </Place>
+  </Slot>
 );

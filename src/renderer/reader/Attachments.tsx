@@ -17,7 +17,7 @@ const INITIAL_MAX = 100;
 export function Attachments({ attachments }: { attachments: Attachment[] }) {
   const t = useT();
   const [most, setMost] = useState(INITIAL_MAX);
-  const [shown, setShown] = useState<number | null>(null);
+  const [openIndex, setOpenIndex] = useState<number | null>(null);
   const files = listedFiles(attachments);
   const listed = files.slice(0, most);
   const pictures = listed.filter(isPreviewableImage);
@@ -25,12 +25,12 @@ export function Attachments({ attachments }: { attachments: Attachment[] }) {
 
   const show = (file: Attachment) => {
     const at = pictures.indexOf(file);
-    if (at >= 0) setShown(at);
+    if (at >= 0) setOpenIndex(at);
     else void previewFile(file);
   };
   return (
     <div className="space-y-3 border-t px-5 py-3">
-      {pictures.length > 0 && <ImageThumbs images={pictures} onOpen={setShown} />}
+      {pictures.length > 0 && <ImageThumbs images={pictures} onOpen={setOpenIndex} />}
       <ul className="flex flex-wrap gap-2">
         {listed.map((file) => (
           <li key={file.id} className="max-w-full min-w-0">
@@ -45,8 +45,13 @@ export function Attachments({ attachments }: { attachments: Attachment[] }) {
           {t("reading.showWhole")}
         </Button>
       )}
-      {shown !== null && (
-        <Lightbox images={pictures} index={shown} onClose={() => setShown(null)} onIndex={setShown} />
+      {openIndex !== null && (
+        <Lightbox
+          images={pictures}
+          index={openIndex}
+          onClose={() => setOpenIndex(null)}
+          onIndex={setOpenIndex}
+        />
       )}
     </div>
   );
@@ -66,10 +71,10 @@ function FileLine({ file, onShow }: { file: Attachment; onShow: () => void }) {
         <bdi>{file.filename}</bdi>
       </button>
       <span className="shrink-0 text-xs text-muted tabular-nums">{formatBytes(file.size)}</span>
-      <Button look="quiet" size="sm" onClick={() => openFile(file)}>
+      <Button variant="quiet" size="sm" onClick={() => openFile(file)}>
         {t("common.open")}
       </Button>
-      <Button look="quiet" size="sm" onClick={() => saveFile(file)}>
+      <Button variant="quiet" size="sm" onClick={() => saveFile(file)}>
         {t("common.saveAs")}
       </Button>
     </div>

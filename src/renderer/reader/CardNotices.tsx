@@ -6,7 +6,7 @@ import { useT } from "../i18n/useT";
 import { authFailed, effectiveRisk, reasonText } from "../people/risk";
 import { useAccount } from "../people/usePeople";
 import { useStore } from "../store/store";
-import { tellFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/tellFailure";
 import { RecipientTickLine } from "../tracking/RecipientTickLine";
 import { type Names, namesOf } from "../tracking/summaries";
 import { askConfirm } from "../ui/ask";
@@ -71,7 +71,7 @@ async function trust(accountId: string, email: string, then: () => void): Promis
     await mail.shell.trustSender(accountId, email);
     then();
   } catch (error) {
-    tellFailure(error);
+    showFailure(error);
   }
 }
 
@@ -145,7 +145,7 @@ function BlockedPictures({ message, content: { body }, blocked, onShowImages }: 
       </span>
       {email && known && !wasEncrypted && (
         <Button
-          look="quiet"
+          variant="quiet"
           size="sm"
           className="min-w-0 shrink!"
           data-tip={email}

@@ -2,7 +2,7 @@ import { draftIdFromMessageId } from "../../common/draftMessageIds";
 import type { MessageSummary } from "../../common/records/messages";
 import { fullDate } from "../format/dates";
 import { useT } from "../i18n/useT";
-import { leavingText } from "../store/sendingEvents";
+import { sendingStatusKey } from "../store/sendingEvents";
 import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
 import { Chip } from "../ui/Chip";
@@ -12,21 +12,21 @@ import { Chip } from "../ui/Chip";
  */
 export function DraftStrip({ message, onDiscarded }: { message: MessageSummary; onDiscarded: () => void }) {
   const t = useT();
-  const { editDraft, discardMessage, takeBack } = useStore.getState();
-  const leaving = useStore((state) => leavingText(state, message.accountId));
+  const { editDraft, discardMessage, cancelSend } = useStore.getState();
+  const sending = useStore((state) => sendingStatusKey(state, message.accountId));
   const discard = async () => {
     if (await discardMessage(message)) onDiscarded();
   };
   const { outgoing, messageId } = message;
   const draftId = draftIdFromMessageId(messageId);
-  const isLeaving = outgoing?.at === null;
+  const isSending = outgoing?.at === null;
   const hint = outgoing?.at ? t("list.leaves", { when: fullDate(outgoing.at) }) : t("reading.draftHint");
   return (
     <div className="flex items-center gap-2 border-t bg-sunken px-5 py-1.5 text-sm">
       <Chip tone="bg-accent-soft text-accent">{t("reading.draft")}</Chip>
-      <span className="min-w-0 flex-1 truncate text-muted">{isLeaving ? t(leaving) : hint}</span>
-      {isLeaving && draftId ? (
-        <Button size="sm" onClick={() => takeBack(draftId)}>
+      <span className="min-w-0 flex-1 truncate text-muted">{isSending ? t(sending) : hint}</span>
+      {isSending && draftId ? (
+        <Button size="sm" onClick={() => cancelSend(draftId)}>
           {t("reading.takeBack")}
         </Button>
       ) : (
@@ -34,7 +34,7 @@ export function DraftStrip({ message, onDiscarded }: { message: MessageSummary; 
           <Button size="sm" onClick={() => editDraft(message.id)}>
             {t("reading.editDraft")}
           </Button>
-          <Button look="quiet" size="sm" className="text-danger" onClick={discard}>
+          <Button variant="quiet" size="sm" className="text-danger" onClick={discard}>
             {t("reading.discardDraft")}
           </Button>
         </>

@@ -55,7 +55,7 @@ function CalendarFile({ file }: { file: Attachment }) {
     <div className="flex items-center gap-2 text-sm">
       <Calendar aria-hidden className="size-4 text-muted" />
       <span className="min-w-0 truncate">{t("invite.calendarAttachment", { name: file.filename })}</span>
-      <Button look="quiet" size="sm" onClick={() => openFile(file)}>
+      <Button variant="quiet" size="sm" onClick={() => openFile(file)}>
         {t("common.open")}
       </Button>
     </div>

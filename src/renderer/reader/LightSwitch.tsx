@@ -20,7 +20,7 @@ export function LightPageToggle({ onLight, toggle }: ReturnType<typeof useLightV
   const t = useT();
   return (
     <div className={classes("float-right px-2 py-1.5", !onLight && "relative z-1 -mb-4.5")}>
-      <Button look="quiet" size="sm" icon={onLight ? Moon : Sun} aria-pressed={onLight} onClick={toggle}>
+      <Button variant="quiet" size="sm" icon={onLight ? Moon : Sun} aria-pressed={onLight} onClick={toggle}>
         {t(onLight ? "reading.darkView" : "reading.lightView")}
       </Button>
     </div>

@@ -37,7 +37,7 @@ export function Lightbox({ images, index, onClose, onIndex }: LightboxProps) {
       onClick={(event) => {
         if (!(event.target as Element).closest("[data-keeps-open]")) onClose();
       }}
-      place="flex"
+      position="flex"
       backdrop="bg-black"
       className="animate-appear flex min-w-0 flex-1 flex-col text-white"
     >

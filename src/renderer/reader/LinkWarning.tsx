@@ -1,7 +1,7 @@
 import { useT } from "../i18n/useT";
-import { plainAddress, shownAddress } from "../mailHtml/links";
+import { linkTextForWarning, urlForWarning } from "../mailHtml/links";
 import type { SuspiciousLink } from "../mailHtml/takeOverInput";
-import { tellFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/tellFailure";
 import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
 
@@ -10,7 +10,7 @@ export function LinkWarning({ link, onClose }: { link: SuspiciousLink; onClose: 
   const t = useT();
   const open = () => {
     onClose();
-    mail.shell.openExternal(link.href).catch(tellFailure);
+    mail.shell.openExternal(link.href).catch(showFailure);
   };
   return (
     <Dialog
@@ -23,14 +23,14 @@ export function LinkWarning({ link, onClose }: { link: SuspiciousLink; onClose: 
           <Button data-autofocus onClick={onClose}>
             {t("common.cancel")}
           </Button>
-          <Button look="danger" onClick={open}>
+          <Button variant="danger" onClick={open}>
             {t("common.open")}
           </Button>
         </>
       }
     >
       <p className="break-words whitespace-pre-line">
-        {t("frame.mismatchedLink", { text: shownAddress(link.text), href: plainAddress(link.href) })}
+        {t("frame.mismatchedLink", { text: linkTextForWarning(link.text), href: urlForWarning(link.href) })}
       </p>
     </Dialog>
   );

@@ -1,11 +1,11 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
-import type { Drawn } from "../../common/records/drawing";
+import type { Suspect } from "../../common/records/drawing";
 import { setQuoteOpen } from "../mailHtml/foldMarkup";
 import { foldLabels, showFrame, type WrittenFrame } from "../mailHtml/mailFrames";
 import type { CleanBody } from "../mailHtml/prepareBody";
-import { type SuspiciousLink, takeOverInput } from "../mailHtml/takeOverInput";
-import { markUntilPainted, workOn } from "../recovery/drawing";
-import { markFrame } from "../recovery/markFrame";
+import { handleFrameInput, type SuspiciousLink } from "../mailHtml/takeOverInput";
+import { suspectUntilPainted, withSuspect } from "../recovery/drawing";
+import { suspectFrame } from "../recovery/markFrame";
 import { usePalette } from "../theme/usePalette";
 
 /** Toggles the earlier messages of the focused card. */
@@ -13,7 +13,7 @@ export const QUOTE_TOGGLE_EVENT = "nuvelo:quote-toggle";
 
 interface MailFrameProps {
   /** Names the mail in case it hangs the page. */
-  drawn: Drawn;
+  suspect: Suspect;
   body: CleanBody;
   dark: boolean;
   focused: boolean;
@@ -28,7 +28,7 @@ interface MailFrameProps {
 export function MailFrame(props: MailFrameProps) {
   const { body, dark, focused } = props;
   const { ash } = usePalette();
-  const place = useRef<HTMLDivElement>(null);
+  const container = useRef<HTMLDivElement>(null);
   const frame = useRef<WrittenFrame>(null);
   const quoteOpen = useRef(false);
   const latest = useRef(props);
@@ -36,24 +36,24 @@ export function MailFrame(props: MailFrameProps) {
 
   const [toggleQuote] = useState(() => () => {
     const { doc, token } = frame.current!;
-    markUntilPainted(latest.current.drawn);
+    suspectUntilPainted(latest.current.suspect);
     quoteOpen.current = setQuoteOpen(doc, token, "toggle", foldLabels()) ?? quoteOpen.current;
   });
 
   useLayoutEffect(() => {
-    const { drawn } = latest.current;
+    const { suspect } = latest.current;
     const look = { dark, ash, quoteOpen: quoteOpen.current };
-    const shown = workOn(drawn, () => showFrame(place.current!, body, look));
-    const unmark = markFrame(shown.doc, drawn);
+    const shown = withSuspect(suspect, () => showFrame(container.current!, body, look));
+    const unmark = suspectFrame(shown.doc, suspect);
     frame.current = shown;
-    const giveBack = takeOverInput(shown, {
+    const stopHandling = handleFrameInput(shown, {
       onInteract: () => latest.current.onInteract(),
       onToggleQuote: toggleQuote,
       onSuspiciousLink: (link) => latest.current.onSuspiciousLink(link),
     });
     return () => {
       shown.stop();
-      giveBack();
+      stopHandling();
       unmark();
     };
   }, [body, dark, ash, toggleQuote]);
@@ -64,5 +64,5 @@ export function MailFrame(props: MailFrameProps) {
     return () => window.removeEventListener(QUOTE_TOGGLE_EVENT, toggleQuote);
   }, [focused, body.quoted, toggleQuote]);
 
-  return <div ref={place} />;
+  return <div ref={container} />;
 }

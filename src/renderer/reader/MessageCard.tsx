@@ -5,7 +5,7 @@ import { useT } from "../i18n/useT";
 import type { CleanBody } from "../mailHtml/prepareBody";
 import type { SuspiciousLink } from "../mailHtml/takeOverInput";
 import { useAccount } from "../people/usePeople";
-import { markRendering } from "../recovery/drawing";
+import { suspectWhileRendering } from "../recovery/drawing";
 import { useStore } from "../store/store";
 import { isDraftRow } from "../store/views";
 import { Button } from "../ui/Button";
@@ -14,7 +14,7 @@ import { Spinner } from "../ui/Spinner";
 import { Attachments } from "./Attachments";
 import { CardHeader } from "./CardHeader";
 import { CardNotices } from "./CardNotices";
-import { cleanBody, displayOptions, drawnMail } from "./cleanBody";
+import { cleanBody, displayOptions, mailSuspect } from "./cleanBody";
 import { DraftStrip } from "./DraftStrip";
 import { LightPageToggle, useLightView } from "./LightSwitch";
 import { LinkWarning } from "./LinkWarning";
@@ -50,7 +50,7 @@ export const MessageCard = memo(function MessageCard({
   const [showWhole, setShowWhole] = useState(false);
   const content = useMessageContent(row, expanded);
   // Marked here because the card's other parts also search the whole text.
-  useMemo(() => content.body && markRendering(drawnMail(content.body)), [content.body]);
+  useMemo(() => content.body && suspectWhileRendering(mailSuspect(content.body)), [content.body]);
   const message = content.risk ? { ...row, risk: content.risk } : row;
   const clean = useCleanBody(message, thread, content, { showImages, whole: showWhole });
   const { translation, onTranslation } = useTranslation(content.body);
@@ -188,7 +188,7 @@ function CardBody({
       )}
       {body && clean && hasText(body) && (
         <MailFrame
-          drawn={drawnMail(body, isWhole)}
+          suspect={mailSuspect(body, isWhole)}
           body={clean}
           dark={dark}
           focused={focused}

@@ -3,7 +3,7 @@ import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { tabKey } from "../store/tabs";
 import { folderLabel } from "../store/views";
-import { tellFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/tellFailure";
 import { Button } from "../ui/Button";
 
 /** Says where the open message went after it left the list, and offers to move it back. */
@@ -20,7 +20,7 @@ export function MovedNote({ id, accountId }: { id: string; accountId: string }) 
     dropNewestUndo();
     await loadMessages();
   };
-  const [place, button, onClick] =
+  const [text, button, onClick] =
     move.kind === "tab"
       ? [
           t("moved.inTab", { tab: t(tabKey(move.to)) }),
@@ -32,14 +32,14 @@ export function MovedNote({ id, accountId }: { id: string; accountId: string }) 
             folder: folderLabel(folders?.find((folder) => folder.id === move.folderId)),
           }),
           t("moved.moveBack"),
-          () => void moveBack(move.from).catch(tellFailure),
+          () => void moveBack(move.from).catch(showFailure),
         ];
   return (
     <div className="flex shrink-0 items-center gap-2 border-b bg-accent-soft px-5 py-1 text-sm">
       <ArrowRightLeft aria-hidden className="size-4 text-accent" />
-      <span>{place}</span>
+      <span>{text}</span>
       <span aria-hidden>·</span>
-      <Button look="quiet" size="sm" onClick={onClick} className="-ml-2.5">
+      <Button variant="quiet" size="sm" onClick={onClick} className="-ml-2.5">
         {button}
       </Button>
     </div>

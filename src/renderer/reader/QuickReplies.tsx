@@ -2,7 +2,7 @@ import { Zap } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { Template } from "../../common/records/templates";
 import { useStore } from "../store/store";
-import { tellFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/tellFailure";
 import { Button } from "../ui/Button";
 
 /** Answers with a template at the press of a button. */
@@ -36,7 +36,7 @@ export function QuickReplies({ id, accountId }: { id: string; accountId: string 
           key={template.id}
           size="sm"
           data-tip={template.text.slice(0, 120)}
-          onClick={() => void reply(template).catch(tellFailure)}
+          onClick={() => void reply(template).catch(showFailure)}
           className="max-w-48"
         >
           <span className="truncate">{template.name}</span>

@@ -11,7 +11,7 @@ import { classes } from "../ui/classes";
 import { IconButton } from "../ui/IconButton";
 import { useBackToList } from "../ui/useBackToList";
 
-const ANSWERS = [ACTIONS.reply, ACTIONS.replyAll, ACTIONS.forward];
+const REPLY_ACTIONS = [ACTIONS.reply, ACTIONS.replyAll, ACTIONS.forward];
 const TOOLS = [
   ACTIONS.deleteForever,
   ACTIONS.moveToInbox,
@@ -47,7 +47,7 @@ export function ReaderToolbar({ active }: { active: MessageSummary }) {
         onClick={() => setActive(null)}
         className={classes("mr-1", !alone && "lg:hidden")}
       />
-      <Tools actions={ANSWERS} target={on} />
+      <Tools actions={REPLY_ACTIONS} target={on} />
       <span aria-hidden className="mx-1.5 h-5 border-l" />
       <Tools actions={TOOLS} target={on} />
       <MoreActions ids={[active.id]} />

@@ -11,7 +11,7 @@ import { Conversation } from "./Conversation";
 import { MovedNote } from "./MovedNote";
 import { QuickReplies } from "./QuickReplies";
 import { ReaderToolbar } from "./ReaderToolbar";
-import { readAhead } from "./readAhead";
+import { prefetchMail } from "./readAhead";
 
 /** The open message with the rest of its conversation. */
 export function ReadingPane() {
@@ -32,7 +32,7 @@ export function ReadingPane() {
 function NothingOpen() {
   const t = useT();
   const first = useStore((state) => state.messages[0]);
-  useEffect(() => void readAhead(first), [first]);
+  useEffect(() => void prefetchMail(first), [first]);
   return (
     <div className="grid flex-1 place-content-center justify-items-center gap-2 px-8 text-center text-muted">
       <Mail aria-hidden className="mb-2 size-10 text-faint" strokeWidth={1.25} />
@@ -72,7 +72,7 @@ function SnoozeStrip({ id, until }: { id: string; until: string }) {
     <div className="flex shrink-0 items-center gap-2 border-b bg-caution-soft px-5 py-1 text-sm">
       <AlarmClock aria-hidden className="size-4 text-caution" />
       <span className="flex-1">{t("reading.snoozedUntil", { when: snoozeMoment(new Date(until)) })}</span>
-      <Button look="quiet" size="sm" onClick={() => useStore.getState().unsnooze([id])}>
+      <Button variant="quiet" size="sm" onClick={() => useStore.getState().unsnooze([id])}>
         {t("tool.unsnooze")}
       </Button>
     </div>

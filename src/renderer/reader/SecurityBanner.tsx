@@ -4,7 +4,7 @@ import type { SecurityOutcome } from "../../common/records/security";
 import { displayAddress } from "../format/addresses";
 import { fullDate } from "../format/dates";
 import { type Translate, useT } from "../i18n/useT";
-import { tellFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/tellFailure";
 import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
 
@@ -125,7 +125,7 @@ function Details({ security, messageId, onReprocessed }: SecurityProps) {
       await mail.security.reprocess(messageId);
       onReprocessed();
     } catch (error) {
-      tellFailure(error);
+      showFailure(error);
     } finally {
       setBusy(false);
     }

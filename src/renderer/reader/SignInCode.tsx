@@ -5,7 +5,7 @@ import type { MessageBody } from "../../common/records/messages";
 import { findSignInCode } from "../../common/signInCode";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
-import { tellFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/tellFailure";
 import { Button } from "../ui/Button";
 import { HelpLink } from "../ui/HelpLink";
 
@@ -36,7 +36,7 @@ export function SignInCode({ subject, body }: { subject: string; body: MessageBo
         <KeyRound aria-hidden className="size-4 text-accent" />
         <span className="text-muted">{t("notify.codeLabel")}</span>
         <span className="selectable font-mono text-base font-semibold tracking-wider">{code}</span>
-        <Button look="quiet" size="sm" onClick={() => void copy().catch(tellFailure)}>
+        <Button variant="quiet" size="sm" onClick={() => void copy().catch(showFailure)}>
           {t(copied ? "notify.codeCopied" : "reading.copyCode")}
         </Button>
       </div>

@@ -1,5 +1,5 @@
 import { useStore } from "../store/store";
-import { readAhead } from "./readAhead";
+import { prefetchMail } from "./readAhead";
 
 /**
  * The cards that have been read since their conversation was opened. Each marks its message read only once,
@@ -17,7 +17,7 @@ export function afterOpening(id: string, isUnread: boolean): void {
       const { messages, markRead } = useStore.getState();
       void markRead(isUnread && !readCards.has(id) ? [id] : []);
       readCards.add(id);
-      void readAhead(messages[messages.findIndex((row) => row.id === id) + 1]);
+      void prefetchMail(messages[messages.findIndex((row) => row.id === id) + 1]);
     },
     { timeout: 500 },
   );

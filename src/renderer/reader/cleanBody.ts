@@ -1,12 +1,12 @@
 import type { Account } from "../../common/records/accounts";
-import type { Drawn } from "../../common/records/drawing";
+import type { Suspect } from "../../common/records/drawing";
 import type { MessageBody, MessageSummary } from "../../common/records/messages";
 import type { AppSettings } from "../../common/records/settings";
 import { stripTracking } from "../../common/tracking/marks";
 import { mapParts, splitBody, threadContext, wholeBody } from "../mailHtml/foldQuotes";
 import { type CleanBody, prepareBody } from "../mailHtml/prepareBody";
 import { loadsPictures } from "../people/risk";
-import { workOn } from "../recovery/drawing";
+import { withSuspect } from "../recovery/drawing";
 import type { MessageContent } from "./useMessageContent";
 
 /**
@@ -44,7 +44,7 @@ export function displayOptions(
   };
 }
 
-export const drawnMail = ({ messageId, html, text }: MessageBody, isWhole = false): Drawn => ({
+export const mailSuspect = ({ messageId, html, text }: MessageBody, isWhole = false): Suspect => ({
   kind: "mail",
   id: messageId,
   size: (html || text)?.length ?? 0,
@@ -62,7 +62,7 @@ export function cleanBody(body: MessageBody, options: DisplayOptions): CleanBody
   ) {
     return known.clean;
   }
-  const clean = workOn(drawnMail(body, options.whole), () => foldAndClean(body, options));
+  const clean = withSuspect(mailSuspect(body, options.whole), () => foldAndClean(body, options));
   cleaned.set(body, { options, clean });
   return clean;
 }

@@ -50,7 +50,7 @@ export function usePicture(id: string | undefined) {
 }
 
 export function useDataUrl(id: string | undefined): { url: string | null; loading: boolean } {
-  const [answer, setAnswer] = useState<{ id: string; url: string | null }>();
+  const [response, setAnswer] = useState<{ id: string; url: string | null }>();
   useEffect(() => {
     if (!id) return;
     let current = true;
@@ -61,6 +61,6 @@ export function useDataUrl(id: string | undefined): { url: string | null; loadin
       current = false;
     };
   }, [id]);
-  const mine = id !== undefined && answer?.id === id;
-  return { url: mine ? answer.url : null, loading: id !== undefined && !mine };
+  const mine = id !== undefined && response?.id === id;
+  return { url: mine ? response.url : null, loading: id !== undefined && !mine };
 }

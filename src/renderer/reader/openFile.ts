@@ -1,7 +1,7 @@
 import type { Attachment } from "../../common/records/messages";
 import { t } from "../i18n/t";
 import { useStore } from "../store/store";
-import { tellFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/tellFailure";
 
 /** The actions on a received file. Each shows the reason if it fails. */
 
@@ -12,7 +12,7 @@ async function reportUnavailable({ filename }: File, request: Promise<string>): 
     if ((await request) !== "unavailable") return;
     useStore.getState().showToast(t("reading.couldNotOpen", { name: filename }));
   } catch (error) {
-    tellFailure(error);
+    showFailure(error);
   }
 }
 
@@ -21,4 +21,4 @@ export const previewFile = (file: File) => reportUnavailable(file, mail.attachme
 
 export const openFile = (file: File) => reportUnavailable(file, mail.attachments.open(file.id));
 
-export const saveFile = (file: File) => mail.attachments.saveAs(file.id).catch(tellFailure);
+export const saveFile = (file: File) => mail.attachments.saveAs(file.id).catch(showFailure);

@@ -1,36 +1,36 @@
 import { isDraftCopy } from "../../common/draftMessageIds";
 import type { MessageSummary } from "../../common/records/messages";
-import { dropReady, writeAhead } from "../mailHtml/mailFrames";
-import { drawInTurn, markUntilPainted, workOn } from "../recovery/drawing";
+import { dropPrerendered, prerenderFrame } from "../mailHtml/mailFrames";
+import { queueDrawing, suspectUntilPainted, withSuspect } from "../recovery/drawing";
 import { useStore } from "../store/store";
 import { currentPalette } from "../theme/usePalette";
-import { cleanBody, displayOptions, drawnMail } from "./cleanBody";
+import { cleanBody, displayOptions, mailSuspect } from "./cleanBody";
 import { inlinePictures } from "./dataUrls";
 import type { MessageContent } from "./useMessageContent";
 
-type EarlyContent = Pick<MessageContent, "body" | "attachments" | "pictures" | "tracked" | "risk">;
+type PrefetchedContent = Pick<MessageContent, "body" | "attachments" | "pictures" | "tracked" | "risk">;
 
-interface EarlyMail {
-  content: EarlyContent;
+interface PrefetchedMail {
+  content: PrefetchedContent;
   thread: MessageSummary[];
 }
 
 /** The message that will probably be opened next, with all the data that its conversation needs. */
-let ahead: { id: string; mail: EarlyMail | null } | null = null;
+let ahead: { id: string; mail: PrefetchedMail | null } | null = null;
 
 mail.on("messages:plainOnly", ({ id }) => {
   if (ahead?.id !== id) return;
   ahead = null;
-  dropReady();
+  dropPrerendered();
 });
 
-export const readEarly = (id: string): EarlyMail | null => (ahead?.id === id ? ahead.mail : null);
+export const prefetchedMail = (id: string): PrefetchedMail | null => (ahead?.id === id ? ahead.mail : null);
 
 /**
  * Prepares a message so that it opens instantly. Skips messages that are still only on the server, which
  * aren't worth it, and drafts, which may change before they are opened.
  */
-export async function readAhead(message: MessageSummary | undefined): Promise<void> {
+export async function prefetchMail(message: MessageSummary | undefined): Promise<void> {
   if (!message?.bodyCached || isDraftCopy(message) || ahead?.id === message.id) return;
   const { id, threadId, accountId } = message;
   const mine: NonNullable<typeof ahead> = { id, mail: null };
@@ -51,17 +51,17 @@ export async function readAhead(message: MessageSummary | undefined): Promise<vo
 }
 
 /** Works in two steps, so that a key press in the meantime waits for only one of them. */
-function prepare(message: MessageSummary, { content, thread }: EarlyMail, isNext: () => boolean): void {
+function prepare(message: MessageSummary, { content, thread }: PrefetchedMail, isNext: () => boolean): void {
   if (!content.body || content.body.isPlainOnly) return;
   const { accounts, settings } = useStore.getState();
   const account = accounts.find(({ id }) => id === message.accountId);
   const clean = cleanBody(content.body, displayOptions(message, thread, content, account, settings));
-  const drawn = drawnMail(content.body);
+  const suspect = mailSuspect(content.body);
   const write = () => {
     if (!isNext()) return;
     const { dark, ash } = currentPalette();
-    workOn(drawn, () => writeAhead(clean, { dark: dark && settings?.darkMail !== "light", ash }));
-    markUntilPainted(drawn);
+    withSuspect(suspect, () => prerenderFrame(clean, { dark: dark && settings?.darkMail !== "light", ash }));
+    suspectUntilPainted(suspect);
   };
-  requestIdleCallback(() => void drawInTurn(write));
+  requestIdleCallback(() => void queueDrawing(write));
 }

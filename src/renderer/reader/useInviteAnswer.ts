@@ -4,7 +4,7 @@ import type { CalendarEvent, InviteAnswer, InviteResponse } from "../../common/r
 import type { Attachment, MessageSummary } from "../../common/records/messages";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
-import { tellFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/tellFailure";
 import { partstatText } from "./attendance";
 
 export type Answer = InviteAnswer["partstat"];
@@ -71,7 +71,7 @@ export function useInviteAnswer(message: MessageSummary, attachment: Attachment,
         }),
       );
     } catch (error) {
-      tellFailure(error);
+      showFailure(error);
     } finally {
       underWay.delete(meeting);
       setSending(null);

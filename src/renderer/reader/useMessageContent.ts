@@ -6,7 +6,7 @@ import { explainServerError } from "../store/explainError";
 import { type Store, useStore } from "../store/store";
 import { afterClosing, afterOpening } from "./afterOpening";
 import { inlinePictures } from "./dataUrls";
-import { readEarly } from "./readAhead";
+import { prefetchedMail } from "./readAhead";
 
 export interface MessageContent {
   body: MessageBody | null;
@@ -103,7 +103,7 @@ export function useMessageContent(
 
 /** The content that was loaded before the message was opened. A reload asks the core again. */
 function prefetchedContent(id: string, reloads: number) {
-  return reloads === 0 ? readEarly(id)?.content : undefined;
+  return reloads === 0 ? prefetchedMail(id)?.content : undefined;
 }
 
 /** Retries a failed load as soon as the server responds or the app is unlocked. */

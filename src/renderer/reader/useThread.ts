@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from "react";
 import type { MessageSummary } from "../../common/records/messages";
 import { reuseUnchanged } from "../store/rows";
 import { useStore } from "../store/store";
-import { readEarly } from "./readAhead";
+import { prefetchedMail } from "./readAhead";
 
 /** The conversation of the open message, read again whenever its account's mail changes. */
 export function useThread(active: MessageSummary) {
@@ -11,7 +11,7 @@ export function useThread(active: MessageSummary) {
   const [tick, setTick] = useState(0);
   // A request that was refused while the app was locked is repeated after the unlock.
   const locked = useStore((state) => state.locked);
-  const early = thread.openedId === id ? null : readEarly(id);
+  const early = thread.openedId === id ? null : prefetchedMail(id);
   if (early) setThread({ openedId: id, messages: reuseUnchanged(thread.messages, early.thread) });
   useEffect(
     () =>
@@ -30,7 +30,7 @@ export function useThread(active: MessageSummary) {
       setThread((before) => ({ openedId: id, messages: reuseUnchanged(before.messages, messages) }));
     };
     mail.messages.thread(threadId, accountId, id).then(
-      (answer) => show(answer.messages),
+      (response) => show(response.messages),
       // On failure, keep the current cards, unless they belong to another conversation.
       () =>
         current && setThread((before) => (before.openedId === id ? before : { openedId: id, messages: [] })),

@@ -2,7 +2,7 @@
  * Tells the core whose content the page is drawing, before the work starts. If the page then hangs, the core knows
  * which mail, letter or plug-in to blame (`services/recovery/blame.ts`).
  */
-import type { DrawingNote, Drawn } from "../../common/records/drawing";
+import type { DrawingNote, Suspect } from "../../common/records/drawing";
 
 declare global {
   /** Provided by the window that shows the page. Unlike a request, it reaches the core while a script is running. */
@@ -12,12 +12,12 @@ declare global {
 /** The browser paints in the background, and starts up to two more frames before it has finished one. */
 const FRAMES_UNTIL_PAINTED = 3;
 
-const marks = new Set<{ stage: keyof DrawingNote; drawn: Drawn }>();
+const suspects = new Set<{ stage: keyof DrawingNote; suspect: Suspect }>();
 let lastNote = "";
 
 function sendNote(): void {
   const note: DrawingNote = { working: [], changing: [], painting: [], shown: [] };
-  for (const { stage, drawn } of marks) note[stage].push(drawn);
+  for (const { stage, suspect } of suspects) note[stage].push(suspect);
   const text = JSON.stringify(note);
   if (text !== lastNote) globalThis.nuveloNote?.(text);
   lastNote = text;
@@ -39,12 +39,12 @@ export function announceInput(): void {
 }
 
 /** Adds an entry to the note. Returns a function that removes it. */
-export function mark(stage: keyof DrawingNote, drawn: Drawn): () => void {
-  const entry = { stage, drawn };
-  marks.add(entry);
+export function addSuspect(stage: keyof DrawingNote, suspect: Suspect): () => void {
+  const entry = { stage, suspect };
+  suspects.add(entry);
   sendNote();
   return () => {
-    marks.delete(entry);
+    suspects.delete(entry);
     sendNote();
   };
 }
@@ -58,11 +58,11 @@ async function painted(): Promise<void> {
 }
 
 /** For content that keeps changing until `end` has settled. */
-export async function markUntil(drawn: Drawn, end: Promise<unknown>): Promise<void> {
-  const unmarkChanging = mark("changing", drawn);
+export async function suspectUntil(suspect: Suspect, end: Promise<unknown>): Promise<void> {
+  const unmarkChanging = addSuspect("changing", suspect);
   // If painting is already stuck, no frame begins, and this content is not the cause.
   await nextFrame();
-  const unmarkPainting = mark("painting", drawn);
+  const unmarkPainting = addSuspect("painting", suspect);
   await Promise.allSettled([end]);
   await painted();
   unmarkPainting();
@@ -72,12 +72,12 @@ export async function markUntil(drawn: Drawn, end: Promise<unknown>): Promise<vo
 let lastChange = Promise.resolve();
 
 /** For a single change that the browser will lay out and paint later. */
-export function markUntilPainted(drawn: Drawn): void {
-  lastChange = markUntil(drawn, Promise.resolve());
+export function suspectUntilPainted(suspect: Suspect): void {
+  lastChange = suspectUntil(suspect, Promise.resolve());
 }
 
-export function workOn<T>(drawn: Drawn, work: () => T): T {
-  const done = mark("working", drawn);
+export function withSuspect<T>(suspect: Suspect, work: () => T): T {
+  const done = addSuspect("working", suspect);
   try {
     return work();
   } finally {
@@ -86,18 +86,18 @@ export function workOn<T>(drawn: Drawn, work: () => T): T {
 }
 
 /** For a component that is being rendered. React puts it on the page before the next microtask. */
-export function markRendering(drawn: Drawn): void {
-  queueMicrotask(mark("working", drawn));
+export function suspectWhileRendering(suspect: Suspect): void {
+  queueMicrotask(addSuspect("working", suspect));
 }
 
-let lastTurn = Promise.resolve();
+let lastDrawing = Promise.resolve();
 
 /** For drawing that can wait: one thing at a time, so that a hang has only one suspect. */
-export function drawInTurn(draw: () => void | Promise<void>): Promise<void> {
-  const turn = lastTurn
+export function queueDrawing(draw: () => void | Promise<void>): Promise<void> {
+  const turn = lastDrawing
     .then(painted)
     .then(() => lastChange)
     .then(draw);
-  lastTurn = turn.catch(() => {});
+  lastDrawing = turn.catch(() => {});
   return turn;
 }

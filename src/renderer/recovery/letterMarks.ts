@@ -1,15 +1,15 @@
 import { useEffect, useState } from "react";
 import type { Draft } from "../../common/records/drafts";
-import type { Drawn } from "../../common/records/drawing";
-import { mark, markRendering, markUntilPainted } from "./drawing";
+import type { Suspect } from "../../common/records/drawing";
+import { addSuspect, suspectUntilPainted, suspectWhileRendering } from "./drawing";
 
 /** The note needn't change with every key that is typed. */
 const SIZE_STEP = 10_000;
 
-const sources = new Map<string, Drawn>();
+const sources = new Map<string, Suspect>();
 
 /** Call before opening a new letter whose text comes from a mail or a plug-in. */
-export function setLetterSource(draftId: string, source: Drawn): void {
+export function setLetterSource(draftId: string, source: Suspect): void {
   sources.set(draftId, source);
 }
 
@@ -17,21 +17,21 @@ export function setLetterSource(draftId: string, source: Drawn): void {
  * Names an open letter as a suspect while it is open. Call it before the hook that builds the editor, since that work
  * can hang, too.
  */
-export function useLetterMarks({ id, html }: Draft): void {
+export function useLetterSuspect({ id, html }: Draft): void {
   const size = html.length - (html.length % SIZE_STEP);
   useState(() => {
-    const drawn: Drawn = { kind: "letter", id, ...sources.get(id), size };
-    markRendering(drawn);
-    markUntilPainted(drawn);
+    const suspect: Suspect = { kind: "letter", id, ...sources.get(id), size };
+    suspectWhileRendering(suspect);
+    suspectUntilPainted(suspect);
   });
   useEffect(() => {
     sources.delete(id);
-    return mark("shown", { kind: "letter", id, size });
+    return addSuspect("shown", { kind: "letter", id, size });
   }, [id, size]);
 }
 
 /** Names the letter as a suspect while pasted text is drawn; the size gives it more time. */
-export function markPaste(id: string, data: DataTransfer): void {
+export function suspectPaste(id: string, data: DataTransfer): void {
   const size = Math.max(data.getData("text/html").length, data.getData("text/plain").length);
-  markUntilPainted({ kind: "letter", id, size });
+  suspectUntilPainted({ kind: "letter", id, size });
 }

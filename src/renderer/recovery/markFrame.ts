@@ -1,15 +1,15 @@
-import type { Drawn } from "../../common/records/drawing";
-import { mark, markUntil, markUntilPainted } from "./drawing";
+import type { Suspect } from "../../common/records/drawing";
+import { addSuspect, suspectUntil, suspectUntilPainted } from "./drawing";
 
 /** After these the browser may apply styles or paint content that it hasn't touched before. */
 const CHANGES = ["pointerover", "pointerdown", "focusin", "toggle", "load"];
 const ANIMATION_MAX_MS = 30_000;
 
 /** Keeps a mail's frame in the note while it is on screen. Returns a function that stops this. */
-export function markFrame(doc: Document, drawn: Drawn): () => void {
+export function suspectFrame(doc: Document, suspect: Suspect): () => void {
   const listening = new AbortController();
   const { signal } = listening;
-  const changed = () => markUntilPainted(drawn);
+  const changed = () => suspectUntilPainted(suspect);
   for (const type of CHANGES) doc.addEventListener(type, changed, { capture: true, signal });
   window.addEventListener("resize", changed, { signal });
   changed();
@@ -17,13 +17,13 @@ export function markFrame(doc: Document, drawn: Drawn): () => void {
   const animations = doc.getAnimations().filter(endsSoon);
   if (animations.length > 0) {
     const removed = new Promise((resolve) => signal.addEventListener("abort", resolve));
-    void markUntil(
-      drawn,
+    void suspectUntil(
+      suspect,
       Promise.race([Promise.allSettled(animations.map(({ finished }) => finished)), removed]),
     );
   }
 
-  signal.addEventListener("abort", mark("shown", drawn));
+  signal.addEventListener("abort", addSuspect("shown", suspect));
   return () => listening.abort();
 }
 

@@ -1,7 +1,7 @@
 /** A plug-in's pictures and frames appear one after the other, so that a hang can be traced to one of them. */
 import { useEffect, useState } from "react";
 import { pluginIdOf } from "../../common/plugins/address";
-import { drawInTurn, mark, markUntil } from "./drawing";
+import { addSuspect, queueDrawing, suspectUntil } from "./drawing";
 
 /** A plug-in's page loads and draws asynchronously. */
 const FRAME_START_MS = 10_000;
@@ -10,40 +10,40 @@ const FRAME_START_MS = 10_000;
 const harmless = new Set<string>();
 
 /** Whether a picture may be shown yet. */
-export function usePictureTurn(address = ""): boolean {
+export function useCanShowPicture(url = ""): boolean {
   const [due, setDue] = useState("");
-  const id = pluginIdOf(address);
+  const id = pluginIdOf(url);
   useEffect(() => {
     if (id === null) return;
-    if (harmless.has(address)) return setDue(address);
+    if (harmless.has(url)) return setDue(url);
     let isWanted = true;
-    void drawInTurn(async () => {
+    void queueDrawing(async () => {
       if (!isWanted) return;
-      const loaded = Object.assign(new Image(), { src: address }).decode();
-      await markUntil(
+      const loaded = Object.assign(new Image(), { src: url }).decode();
+      await suspectUntil(
         { kind: "plugin", id },
-        loaded.finally(() => setDue(address)),
+        loaded.finally(() => setDue(url)),
       );
-      if (isWanted) harmless.add(address);
+      if (isWanted) harmless.add(url);
     });
     return () => {
       isWanted = false;
     };
-  }, [id, address]);
-  return id === null || due === address || harmless.has(address);
+  }, [id, url]);
+  return id === null || due === url || harmless.has(url);
 }
 
 /** Whether a frame may load its page yet. One that is never seen needn't wait. */
-export function useFrameTurn(id: string, isSeen: boolean): boolean {
+export function useCanLoadFrame(id: string, isSeen: boolean): boolean {
   const [isDue, setDue] = useState(!isSeen);
   useEffect(() => {
     if (!isSeen) return;
-    const drawn = { kind: "pluginFrame", id } as const;
+    const suspect = { kind: "pluginFrame", id } as const;
     const leaving = new AbortController();
-    void drawInTurn(() => {
+    void queueDrawing(() => {
       if (leaving.signal.aborted) return;
-      leaving.signal.addEventListener("abort", mark("shown", drawn));
-      void markUntil(drawn, new Promise((resolve) => setTimeout(resolve, FRAME_START_MS)));
+      leaving.signal.addEventListener("abort", addSuspect("shown", suspect));
+      void suspectUntil(suspect, new Promise((resolve) => setTimeout(resolve, FRAME_START_MS)));
       setDue(true);
     });
     return () => leaving.abort();

@@ -9,18 +9,18 @@ const FLASH_MS = 2200;
  * or the content above it, late, so this keeps checking for a while. Returns a function that stops it.
  */
 export function showSetting(area: Element, id: string): () => void {
-  let looks = 0;
+  let polls = 0;
   let shown: HTMLElement | null = null;
   let height = 0;
-  const look = () => {
+  const poll = () => {
     const found = area.querySelector<HTMLElement>(`[data-setting="${CSS.escape(id)}"]`);
     if (found && found !== shown) pointOut(found);
     else if (found && area.scrollHeight !== height) bringIntoView(found);
     shown = found;
     height = area.scrollHeight;
-    if (++looks === POLLS_MAX) clearInterval(timer);
+    if (++polls === POLLS_MAX) clearInterval(timer);
   };
-  const timer = setInterval(look, POLL_MS);
+  const timer = setInterval(poll, POLL_MS);
   return () => clearInterval(timer);
 }
 

@@ -1,44 +1,44 @@
 import { useEffect, useRef, useState } from "react";
 
-interface LateSave<Value> {
+interface DebouncedSave<Value> {
   /** Saves this value after the pause, unless a newer one replaces it. */
-  later(value: Value): void;
+  schedule(value: Value): void;
   /** Saves the pending value immediately. */
-  now(): void;
+  flush(): void;
 }
 
 /** Saves a typed or dragged value once it stops changing, or at the latest on unmount or when the program quits. */
-export function useLateSave<Value>(save: (value: Value) => void, pauseMs: number): LateSave<Value> {
+export function useDebouncedSave<Value>(save: (value: Value) => void, pauseMs: number): DebouncedSave<Value> {
   const latest = useRef(save);
   latest.current = save;
-  const [lateSave] = useState(() => makeLateSave<Value>((value) => latest.current(value), pauseMs));
+  const [debouncedSave] = useState(() => makeDebouncedSave<Value>((value) => latest.current(value), pauseMs));
   useEffect(() => {
-    window.addEventListener("beforeunload", lateSave.now);
+    window.addEventListener("beforeunload", debouncedSave.flush);
     return () => {
-      window.removeEventListener("beforeunload", lateSave.now);
-      lateSave.now();
+      window.removeEventListener("beforeunload", debouncedSave.flush);
+      debouncedSave.flush();
     };
-  }, [lateSave]);
-  return lateSave;
+  }, [debouncedSave]);
+  return debouncedSave;
 }
 
-function makeLateSave<Value>(save: (value: Value) => void, pauseMs: number): LateSave<Value> {
+function makeDebouncedSave<Value>(save: (value: Value) => void, pauseMs: number): DebouncedSave<Value> {
   let waiting: { value: Value; timer: ReturnType<typeof setTimeout> } | null = null;
   const drop = () => {
     clearTimeout(waiting?.timer);
     waiting = null;
   };
-  const now = () => {
+  const flush = () => {
     if (!waiting) return;
     const { value } = waiting;
     drop();
     save(value);
   };
   return {
-    later(value) {
+    schedule(value) {
       drop();
-      waiting = { value, timer: setTimeout(now, pauseMs) };
+      waiting = { value, timer: setTimeout(flush, pauseMs) };
     },
-    now,
+    flush,
   };
 }

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from "react";
-import { tellFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/tellFailure";
 
 interface ListRequests<Item> {
   list(): Promise<Item[]>;
@@ -20,7 +20,7 @@ export interface OrderedList<Item> {
 /** A list that the core keeps in the user's own order. */
 export function useOrderedList<Item extends { id: string }>(requests: ListRequests<Item>): OrderedList<Item> {
   const [items, setItems] = useState<Item[]>([]);
-  const reload = useCallback(() => requests.list().then(setItems, tellFailure), [requests]);
+  const reload = useCallback(() => requests.list().then(setItems, showFailure), [requests]);
   useEffect(() => void reload(), [reload]);
   return {
     items,
@@ -28,18 +28,18 @@ export function useOrderedList<Item extends { id: string }>(requests: ListReques
       try {
         await requests.save(item);
       } catch (error) {
-        tellFailure(error);
+        showFailure(error);
         return false;
       }
       await reload();
       return true;
     },
-    remove: (id) => void requests.delete(id).then(reload, tellFailure),
+    remove: (id) => void requests.delete(id).then(reload, showFailure),
     move(index, step) {
       const order = items.toSpliced(index, 1).toSpliced(index + step, 0, items[index]!);
       setItems(order);
       requests.reorder(order.map(({ id }) => id)).catch((error: unknown) => {
-        tellFailure(error);
+        showFailure(error);
         void reload();
       });
     },

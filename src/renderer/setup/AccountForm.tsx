@@ -111,7 +111,7 @@ function BrowserSignIn({ provider, onClick }: { provider: OAuthProvider; onClick
   const t = useT();
   return (
     <>
-      <Button look="primary" size="lg" onClick={onClick}>
+      <Button variant="primary" size="lg" onClick={onClick}>
         {t("wizard.signInWith", { provider: OAUTH_NAMES[provider] })}
       </Button>
       <div className="flex items-center gap-3 text-xs text-muted">
@@ -176,7 +176,7 @@ function FormFoot() {
             {t("wizard.back")}
           </Button>
         )}
-        <Button type="submit" look="primary" aria-disabled={blocking} className="min-w-28">
+        <Button type="submit" variant="primary" aria-disabled={blocking} className="min-w-28">
           {blocking && <Spinner className="text-current!" />}
           {t("wizard.connect")}
         </Button>

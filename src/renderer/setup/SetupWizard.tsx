@@ -43,7 +43,7 @@ export function SetupWizard({ onClose }: { onClose: () => void }) {
           <CircleCheck aria-hidden className="size-16 text-success" strokeWidth={1.25} />
           <h3 className="text-xl font-semibold">{t("wizard.doneTitle")}</h3>
           <p className="max-w-sm text-base text-pretty text-muted">{t("wizard.done")}</p>
-          <Button look="primary" size="lg" data-autofocus onClick={onClose} className="mt-3">
+          <Button variant="primary" size="lg" data-autofocus onClick={onClose} className="mt-3">
             {t("wizard.openInbox")}
           </Button>
         </div>
@@ -77,7 +77,7 @@ function Frame({ step, title, subtitle, onClose, onEscape, children }: FrameProp
       step={step}
       onClose={onEscape}
       closesOnOutsideClick={false}
-      place="grid place-items-center p-4"
+      position="grid place-items-center p-4"
       className="animate-rise flex max-h-full w-full max-w-[33rem] flex-col overflow-hidden rounded-xl border bg-raised shadow-float"
     >
       <header className="flex shrink-0 items-center gap-3.5 border-b py-4 pr-3 pl-5">
@@ -136,7 +136,7 @@ function ProviderList({ firstRun, onSkip }: ProviderListProps) {
       </div>
       <p className="mt-3 text-xs text-pretty text-muted">{t("wizard.privacy")}</p>
       {firstRun && (
-        <Button look="quiet" onClick={onSkip} className="mt-2 self-center">
+        <Button variant="quiet" onClick={onSkip} className="mt-2 self-center">
           {t("wizard.later")}
         </Button>
       )}

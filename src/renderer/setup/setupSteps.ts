@@ -4,7 +4,7 @@ import type { OAuthProvider } from "../../common/records/sync";
 import { isValidEmail } from "../format/addresses";
 import { whenUnlocked } from "../store/edits";
 import { useStore } from "../store/store";
-import { tellFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/tellFailure";
 import { applyPreset, findServers } from "./findServers";
 import { accountInput, isBlocked } from "./setupForm";
 import { cancelStep, setError, startStep, useSetup } from "./setupStore";
@@ -75,7 +75,7 @@ export async function signIn(provider: OAuthProvider): Promise<void> {
 async function finish(signal: AbortSignal): Promise<void> {
   if (signal.aborted) return;
   // The account exists even if this fails; the account list then catches up on the next event.
-  await useStore.getState().refreshAccounts().catch(tellFailure);
+  await useStore.getState().refreshAccounts().catch(showFailure);
   if (!signal.aborted) useSetup.setState({ phase: null, step: "done" });
 }
 

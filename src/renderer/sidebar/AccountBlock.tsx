@@ -51,7 +51,7 @@ export function AccountBlock({ account, name, single }: { account: Account; name
           )}
           {error && (
             <Button
-              look="quiet"
+              variant="quiet"
               size="sm"
               onClick={() =>
                 void openReport(/\bSent\b/.test(status?.error ?? "") ? "sent-copy" : "sync-error")

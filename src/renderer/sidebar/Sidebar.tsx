@@ -24,7 +24,7 @@ export function Sidebar() {
   return (
     <nav className="flex h-full w-60 shrink-0 flex-col">
       <div className="flex flex-col gap-2 px-3 pt-3 pb-2">
-        <Button look="primary" size="lg" icon={PenLine} onClick={() => void composeNew()}>
+        <Button variant="primary" size="lg" icon={PenLine} onClick={() => void composeNew()}>
           {t("sidebar.compose")}
         </Button>
         <SortingBar />

@@ -95,7 +95,7 @@ export function SnoozeDialog() {
             }}
           />
         </div>
-        <Button look="primary" className="h-9" onClick={() => pick(new Date(custom))}>
+        <Button variant="primary" className="h-9" onClick={() => pick(new Date(custom))}>
           {t("snooze.title")}
         </Button>
       </div>

@@ -75,7 +75,7 @@ export function SortingScreen() {
       </div>
       <Button
         data-autofocus
-        look={finished ? "primary" : "plain"}
+        variant={finished ? "primary" : "plain"}
         className="mt-2"
         onClick={() => void (finished ? sortingAck() : mail.sorting.background())}
       >

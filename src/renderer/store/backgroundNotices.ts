@@ -3,7 +3,7 @@ import type { SortingState } from "../../common/records/categories";
 import { formatNumber } from "../format/numbers";
 import { currentLocale, t } from "../i18n/t";
 import { autoMoveNotices } from "./movedMail";
-import { tellAwake } from "./snoozing";
+import { showWokenNotice } from "./snoozing";
 import type { GetStore, SetStore } from "./store";
 import { sortSummary } from "./tabs";
 
@@ -31,7 +31,7 @@ export function subscribeToNotices(set: SetStore, get: GetStore): void {
     if (!first) return;
     const n = messages.length;
     const one = t("toast.backInInbox", { subject: subjectOrNone(first.subject) });
-    tellAwake(messages, n === 1 ? one : t("toast.snoozedBack", { n }), get);
+    showWokenNotice(messages, n === 1 ? one : t("toast.snoozedBack", { n }), get);
   });
   mail.on("delete:failed", ({ change, count, gaveUp }) => {
     const what = change ? (`refused.${change}` as const) : gaveUp ? "forever.gaveUp" : "forever.retrying";
@@ -50,7 +50,7 @@ export function subscribeToNotices(set: SetStore, get: GetStore): void {
   });
   mail.on("ai:indexTurnedOff", () => {
     showToast(t("ai.indexTurnedOff"));
-    mail.settings.get().then(get().showSettings, get().tellFailure);
+    mail.settings.get().then(get().showSettings, get().showFailure);
   });
   mail.on("reports:changed", (reports) => set({ reports }));
   mail.on("reports:sent", ({ number }) => showToast(t("report.sentToast", { number })));

@@ -52,7 +52,7 @@ export function bootActions(set: SetStore, get: GetStore): BootActions {
     await retryAfterUnlock(readFirstScreen);
     catchUp(set, get);
     set({ booted: true });
-    retryAfterUnlock(() => recover(get)).catch(get().tellFailure);
+    retryAfterUnlock(() => recover(get)).catch(get().showFailure);
   }
 
   return {

@@ -87,7 +87,7 @@ export function bulkActions(set: SetStore, get: GetStore): BulkActions {
         set({ bulkJob: { jobId, op, phase: "running", done: 0, failed: 0, total } });
       }
     } catch (error) {
-      get().tellFailure(error);
+      get().showFailure(error);
       await get().loadMessages();
     }
   }

@@ -5,11 +5,11 @@ import { Emitter } from "../../common/signals";
 import { fullDate } from "../format/dates";
 import { t } from "../i18n/t";
 import { setLetterSource } from "../recovery/letterMarks";
-import { dropTyped, holdTyping } from "../ui/typedAhead";
+import { bufferTyping, discardTyping } from "../ui/typedAhead";
 import { newestUndo, SHORT_UNDO_MS } from "./notices";
 import type { GetStore, SetStore, Store } from "./store";
 
-type Answer = "reply" | "replyAll" | "forward";
+type ReplyKind = "reply" | "replyAll" | "forward";
 
 /** Tells a card that the user has asked for its draft, which is already open. */
 export const composeSignals = new Emitter<{ openedAgain: (draftId: string) => void }>();
@@ -18,7 +18,7 @@ export const composeSignals = new Emitter<{ openedAgain: (draftId: string) => vo
 export interface ComposeActions {
   /** Opens a new message, or the account setup if there is no account. */
   composeNew(): Promise<void>;
-  composeAnswer(messageId: string, answer: Answer): Promise<void>;
+  composeReply(messageId: string, kind: ReplyKind): Promise<void>;
   /** Reopens the draft behind a message in a Drafts folder. */
   editDraft(messageId: string): Promise<void>;
   reopenDraft(draftId: string): Promise<void>;
@@ -32,9 +32,9 @@ export interface ComposeActions {
   /** Fails with the reason when the message can't be sent; the compose window then stays open. */
   sendDraft(draft: Draft): Promise<void>;
   /** Turns a sent letter back into a draft, as long as no server has received it. */
-  takeBack(draftId: string): Promise<void>;
+  cancelSend(draftId: string): Promise<void>;
   /** Shows the Undo notice for a letter that will be sent when the undo period ends. */
-  showLeaving(draftId: string, undoUntil: string): void;
+  showSendUndo(draftId: string, undoUntil: string): void;
 }
 
 /** The account that a new message is written from. */
@@ -51,7 +51,7 @@ async function askPlugins(draft: Draft): Promise<void> {
   throw new Error(t("plugins.vetoed", { name: verdict.pluginName, reason: verdict.reason }));
 }
 
-async function createReply(messageId: string, answer: Answer): Promise<Draft> {
+async function createReply(messageId: string, answer: ReplyKind): Promise<Draft> {
   const draft = await mail.compose.quoteFor(messageId, answer);
   setLetterSource(draft.id, { kind: "mail", id: messageId, isQuote: true });
   return draft;
@@ -72,7 +72,7 @@ export function composeActions(set: SetStore, get: GetStore): ComposeActions {
         return true;
       }
     } catch (error) {
-      get().tellFailure(error);
+      get().showFailure(error);
       return false;
     }
     const undo = newestUndo(get, label, SHORT_UNDO_MS);
@@ -86,15 +86,15 @@ export function composeActions(set: SetStore, get: GetStore): ComposeActions {
 
   /** Opens the draft that the core returns, or explains why there is none. */
   async function openWhenLoaded(request: Promise<Draft | null>): Promise<void> {
-    holdTyping();
+    bufferTyping();
     try {
       const draft = await request;
       // Only a new card gets the keys that were typed meanwhile.
-      if (!draft || get().composers.some(({ id }) => id === draft.id)) dropTyped();
+      if (!draft || get().composers.some(({ id }) => id === draft.id)) discardTyping();
       if (draft) get().openCompose(draft);
     } catch (error) {
-      dropTyped();
-      get().tellFailure(error);
+      discardTyping();
+      get().showFailure(error);
     }
   }
 
@@ -105,7 +105,7 @@ export function composeActions(set: SetStore, get: GetStore): ComposeActions {
       else get().setShowWizard(true);
     },
 
-    composeAnswer: (messageId, answer) => openWhenLoaded(createReply(messageId, answer)),
+    composeReply: (messageId, kind) => openWhenLoaded(createReply(messageId, kind)),
     editDraft: (messageId) => openWhenLoaded(mail.compose.openDraft(messageId)),
     reopenDraft: (draftId) => openWhenLoaded(mail.compose.getDraft(draftId)),
 
@@ -142,21 +142,21 @@ export function composeActions(set: SetStore, get: GetStore): ComposeActions {
       const { undoUntil } = await mail.compose.send(draft);
       get().closeCompose(draft.id);
       // The core reports mail that is sent immediately, possibly before this request returns.
-      if (undoUntil) get().showLeaving(draft.id, undoUntil);
+      if (undoUntil) get().showSendUndo(draft.id, undoUntil);
       else if (draft.sendAt) get().showToast(t("undo.scheduled", { when: fullDate(draft.sendAt) }));
     },
 
-    async takeBack(draftId) {
+    async cancelSend(draftId) {
       try {
         if (await mail.compose.cancelSend(draftId)) await get().reopenDraft(draftId);
         else get().showToast(t("error.letter-on-its-way"));
       } catch (error) {
-        get().tellFailure(error);
+        get().showFailure(error);
       }
     },
 
-    showLeaving(draftId, undoUntil) {
-      const onUndo = () => get().takeBack(draftId);
+    showSendUndo(draftId, undoUntil) {
+      const onUndo = () => get().cancelSend(draftId);
       set({ undo: { label: t("undo.sending"), until: Date.parse(undoUntil), onUndo } });
     },
   };

@@ -1,7 +1,7 @@
 import type { Account, Identity } from "../../common/records/accounts";
 import type { AccountPatch } from "../../common/records/requests";
 import type { AppSettings } from "../../common/records/settings";
-import { tellFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/tellFailure";
 import { useStore } from "./store";
 
 /** The settings whose value is a record of its own. */
@@ -15,14 +15,14 @@ let lastEdit: Promise<unknown> = Promise.resolve();
  * True while the page is unloading. Requests still reach the core then, but no response comes back, so an
  * edit runs immediately and starts from the window's own state.
  */
-let isLeaving = false;
+let isUnloading = false;
 
 /** Call this on unload, before anything else saves its pending changes. */
 export function bypassEditQueue(): void {
   // While locked, the core would refuse the edits. They keep waiting, since the window may stay open after
   // all.
-  isLeaving = !useStore.getState().locked;
-  setTimeout(() => (isLeaving = false));
+  isUnloading = !useStore.getState().locked;
+  setTimeout(() => (isUnloading = false));
 }
 
 /** Waits for the app lock to lift, so that edits made just before it engaged are still applied. */
@@ -42,11 +42,11 @@ export function whenUnlocked(): Promise<void> {
  * from the core's current state, never from what a screen rendered earlier.
  */
 function enqueue(edit: () => Promise<void>): Promise<boolean> {
-  const turn = isLeaving ? Promise.resolve() : lastEdit.then(whenUnlocked);
-  const done = turn.then(edit).then(
+  const previousEdit = isUnloading ? Promise.resolve() : lastEdit.then(whenUnlocked);
+  const done = previousEdit.then(edit).then(
     () => true,
     (error: unknown) => {
-      tellFailure(error);
+      showFailure(error);
       return false;
     },
   );
@@ -58,7 +58,7 @@ function enqueue(edit: () => Promise<void>): Promise<boolean> {
 export function editSettings(change: (settings: AppSettings) => Partial<AppSettings>): Promise<boolean> {
   return enqueue(async () => {
     const { settings, showSettings, setInboxTab } = useStore.getState();
-    const patch = change(isLeaving && settings ? settings : await mail.settings.get());
+    const patch = change(isUnloading && settings ? settings : await mail.settings.get());
     await showSettings(await mail.settings.set(patch));
     if (patch.inbox) setInboxTab("primary");
   });
@@ -75,7 +75,7 @@ export function editSettingsPart<Part extends SettingsPart>(
 /** Changes an account and updates the page. Resolves to whether the core saved it; reports failures. */
 export function editAccount(id: string, change: (account: Account) => AccountPatch): Promise<boolean> {
   return enqueue(async () => {
-    const accounts = isLeaving ? useStore.getState().accounts : await mail.accounts.list();
+    const accounts = isUnloading ? useStore.getState().accounts : await mail.accounts.list();
     const account = accounts.find((one) => one.id === id);
     if (!account) throw new Error("Account not found");
     await mail.accounts.update(id, change(account));

@@ -2,14 +2,14 @@ import { handleSortingState, subscribeToNotices } from "./backgroundNotices";
 import { debounced } from "./debounced";
 import { subscribeToMailbox } from "./mailboxEvents";
 import { subscribeToOpenRequests } from "./openRequests";
-import { followSending } from "./sendingEvents";
+import { subscribeToSending } from "./sendingEvents";
 import type { GetStore, SetStore } from "./store";
 
 /** Keeps the store up to date with the core's events for the lifetime of the page. */
 export function listenToCore(set: SetStore, get: GetStore): void {
   const reloadListSoon = debounced(() => void get().loadMessages());
   subscribeToMailbox(set, get, reloadListSoon);
-  followSending(get);
+  subscribeToSending(get);
   subscribeToNotices(set, get);
   const runWaitingRequest = subscribeToOpenRequests(set, get);
 

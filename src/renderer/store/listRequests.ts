@@ -43,8 +43,8 @@ async function listByPriority(label: PriorityLabel | undefined): Promise<Message
 /** Reads one message, and applies any changes made to it during the request. */
 export async function readRow(id: string): Promise<MessageSummary | undefined> {
   const startedAt = Date.now();
-  const answer = await mail.messages.get(id);
-  return withChangesSince(startedAt, answer ? [answer] : [])[0];
+  const response = await mail.messages.get(id);
+  return withChangesSince(startedAt, response ? [response] : [])[0];
 }
 
 /** Whether a previously listed row may still be further down than these rows. */

@@ -31,7 +31,7 @@ export interface MailActions {
 const REMOVES: readonly MailAction[] = ["archive", "trash", "spam", "deleteForever", "inbox", "notSpam"];
 
 /** The folder that each action moves mail to. */
-const PLACES: Partial<Record<MailAction, FolderRole>> = {
+const DESTINATIONS: Partial<Record<MailAction, FolderRole>> = {
   archive: "archive",
   spam: "spam",
   inbox: "inbox",
@@ -75,7 +75,7 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
   /** Whether mail is already where the action would move it. Without an archive, All Mail is the archive. */
   function isAlreadyThere(action: MailAction, role: FolderRole, accountId: string): boolean {
     const hasArchive = get().folders[accountId]?.some((folder) => folder.role === "archive");
-    return role === (action === "archive" && !hasArchive ? "all" : PLACES[action]);
+    return role === (action === "archive" && !hasArchive ? "all" : DESTINATIONS[action]);
   }
 
   /** The messages that are in a folder with a matching role. */

@@ -32,7 +32,7 @@ export function alwaysFileAction(
         get().showToast(t("tabs.alwaysDone", { sender, tab: tabName(tab) }));
         await get().loadMessages();
       } catch (error) {
-        get().tellFailure(error);
+        get().showFailure(error);
       }
     },
   };
@@ -42,7 +42,7 @@ export function alwaysFileAction(
 async function openInTab(tab: InboxCategory, id: string, get: GetStore): Promise<void> {
   if (!tabScope(get().view, get().folders)) get().setView(UNIFIED_INBOX);
   get().setInboxTab(tab);
-  for (let look = 0; look < POLLS_MAX; look++) {
+  for (let poll = 0; poll < POLLS_MAX; poll++) {
     await new Promise((resolve) => setTimeout(resolve, POLL_MS));
     if (!get().messages.some((row) => row.id === id)) continue;
     get().setActive(id);

@@ -16,7 +16,7 @@ export interface NoticeActions {
   /**
    * Reports why something failed. Errors from the app lock are skipped, since the lock screen explains them.
    */
-  tellFailure(error: unknown): void;
+  showFailure(error: unknown): void;
   undoLast(): Promise<void>;
   /** Call after changing mail without showing a notice: an older Undo would otherwise revert that change. */
   dropNewestUndo(): void;
@@ -51,7 +51,7 @@ export function noticeActions(set: SetStore, get: GetStore): NoticeActions {
       }, lasts);
     },
 
-    tellFailure(error) {
+    showFailure(error) {
       if (!isLockedError(error)) get().showToast(explainError(error));
     },
 
@@ -62,7 +62,7 @@ export function noticeActions(set: SetStore, get: GetStore): NoticeActions {
       try {
         await undo.onUndo();
       } catch (error) {
-        get().tellFailure(error);
+        get().showFailure(error);
       }
     },
 

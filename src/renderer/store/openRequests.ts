@@ -26,7 +26,7 @@ export function subscribeToOpenRequests(set: SetStore, get: GetStore): () => voi
       await request();
     } catch (error) {
       if (isLockedError(error)) waiting = request;
-      else get().tellFailure(error);
+      else get().showFailure(error);
     }
   }
 

@@ -1,6 +1,6 @@
 import type { Recovery } from "../../common/records/drawing";
 import { t } from "../i18n/t";
-import { drawInTurn } from "../recovery/drawing";
+import { queueDrawing } from "../recovery/drawing";
 import type { GetStore } from "./store";
 
 /** If this page replaces one that hung or crashed, says so and reopens the letters that were open. */
@@ -9,7 +9,7 @@ export async function recover(get: GetStore): Promise<void> {
   if (recovery) {
     get().showToast(explain(recovery));
     const drafts = await Promise.all(recovery.draftIds.map((id) => mail.compose.getDraft(id)));
-    for (const draft of drafts) if (draft) await drawInTurn(() => get().openCompose(draft));
+    for (const draft of drafts) if (draft) await queueDrawing(() => get().openCompose(draft));
   }
   // Only now that the letters are open again: the core sends a scheduled letter when it is due, unless it is in this
   // list.

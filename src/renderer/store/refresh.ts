@@ -20,7 +20,7 @@ export function refreshActions(set: SetStore, get: GetStore): RefreshActions {
     if (view.kind === "folder" && !findFolder(folders, view.folderId)) {
       get().setView(UNIFIED_INBOX);
       set({ route });
-    } else get().loadMessages().catch(get().tellFailure);
+    } else get().loadMessages().catch(get().showFailure);
   }
 
   return {

@@ -8,18 +8,18 @@ const isCutOff = ({ syncStatus }: Pick<ViewState, "syncStatus">, accountId: stri
   Boolean(syncStatus[accountId]?.code);
 
 /** The text for a letter that hasn't been sent yet: "waiting" if its server can't be reached, otherwise "sending". */
-export const leavingText = (state: Pick<ViewState, "syncStatus">, accountId: string) =>
+export const sendingStatusKey = (state: Pick<ViewState, "syncStatus">, accountId: string) =>
   isCutOff(state, accountId) ? "toast.waiting" : "undo.sending";
 
 /** Reports what happens to mail after its compose window has closed. */
-export function followSending(get: GetStore): void {
+export function subscribeToSending(get: GetStore): void {
   /** The account of the last letter, until it is sent or its server proves unreachable. */
-  let leavingFrom: string | null = null;
+  let lastSentFrom: string | null = null;
   const sayWaiting = () => {
-    leavingFrom = null;
-    say(t("toast.waiting"));
+    lastSentFrom = null;
+    showToast(t("toast.waiting"));
   };
-  const say = (text: string) => get().showToast(text);
+  const showToast = (text: string) => get().showToast(text);
   const named = (subject: string) => subject || t("common.noSubject");
   const openDraft = (draftId: string) => ({
     label: t("size.openDraft"),
@@ -30,18 +30,18 @@ export function followSending(get: GetStore): void {
     // A scheduled mail can be sent while the user has it open again. Close it, since later edits would be
     // lost.
     get().closeCompose(draftId);
-    leavingFrom = accountId;
+    lastSentFrom = accountId;
     if (isCutOff(get(), accountId)) sayWaiting();
-    else say(t("undo.sending"));
+    else showToast(t("undo.sending"));
   });
   mail.on("sync:status", ({ accountId, status }) => {
-    if (accountId === leavingFrom && !status.syncing && status.unsent && status.error) sayWaiting();
+    if (accountId === lastSentFrom && !status.syncing && status.unsent && status.error) sayWaiting();
   });
   mail.on("send:sent", ({ accountId }) => {
-    if (leavingFrom === accountId) leavingFrom = null;
-    say(t("toast.sent"));
+    if (lastSentFrom === accountId) lastSentFrom = null;
+    showToast(t("toast.sent"));
   });
-  mail.on("send:counting", ({ draftId, undoUntil }) => get().showLeaving(draftId, undoUntil));
+  mail.on("send:counting", ({ draftId, undoUntil }) => get().showSendUndo(draftId, undoUntil));
   mail.on("send:rejected", ({ draftId, subject, error }) => {
     const text =
       error.kind === "rejected"
@@ -50,7 +50,7 @@ export function followSending(get: GetStore): void {
     get().showToast(text, openDraft(draftId));
   });
   mail.on("send:partial", ({ subject, rejected }) => {
-    say(t("send.partial", { subject: named(subject), who: rejected.join(", ") }));
+    showToast(t("send.partial", { subject: named(subject), who: rejected.join(", ") }));
     void get().loadTracked();
   });
   mail.on("send:failed", ({ draftId, subject, error: message, ...code }) => {

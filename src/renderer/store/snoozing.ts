@@ -13,7 +13,7 @@ export interface SnoozeActions {
 }
 
 /** Reports that snoozed mail is back. It returns to its original folder, which need not be an inbox. */
-export function tellAwake(messages: readonly MessageSummary[], inboxText: string, get: GetStore): void {
+export function showWokenNotice(messages: readonly MessageSummary[], inboxText: string, get: GetStore): void {
   const { folders, showToast, setView } = get();
   const places = messages.map(({ folderId }) => findFolder(folders, folderId));
   const elsewhere = places.find((folder) => folder && folder.role !== "inbox");
@@ -48,7 +48,7 @@ export function snoozeActions(set: SetStore, get: GetStore): SnoozeActions {
       if (showsSnoozed()) removeAndClose(ids);
       if (!(await commitOrReload(mail.snooze.cancel(ids)))) return;
       const n = ids.length;
-      tellAwake(woken, n > 1 ? t("toast.unsnoozedMany", { n }) : t("toast.unsnoozedOne"), get);
+      showWokenNotice(woken, n > 1 ? t("toast.unsnoozedMany", { n }) : t("toast.unsnoozedOne"), get);
     },
   };
 }

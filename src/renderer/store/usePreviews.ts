@@ -9,14 +9,14 @@ const BYTES_MAX = 500_000;
 
 const WAITING_MAX = 60;
 
-const asked = new Set<string>();
+const requestedIds = new Set<string>();
 let queue: string[] = [];
 let fetching = false;
 
 /** Ensures that the rows on screen have a preview, and can be read offline later. */
 export function usePreviews(rows: MessageSummary[]): void {
   const ids = rows
-    .filter(({ id, bodyCached, size }) => !bodyCached && size < BYTES_MAX && !asked.has(id))
+    .filter(({ id, bodyCached, size }) => !bodyCached && size < BYTES_MAX && !requestedIds.has(id))
     .map(({ id }) => id)
     .join(" ");
   useEffect(() => {
@@ -34,8 +34,8 @@ async function fetchWanted(): Promise<void> {
   fetching = true;
   let failed: string[] = [];
   for (let id = queue.shift(); id; id = queue.shift()) {
-    if (asked.has(id)) continue;
-    asked.add(id);
+    if (requestedIds.has(id)) continue;
+    requestedIds.add(id);
     try {
       await mail.messages.body(id);
       failed = [];
@@ -45,7 +45,7 @@ async function fetchWanted(): Promise<void> {
       failed.push(id);
       if (failed.length < 2) continue;
       // When offline, all the others would fail too; they are retried the next time these rows are shown.
-      for (const missing of failed) asked.delete(missing);
+      for (const missing of failed) requestedIds.delete(missing);
       queue = [];
     }
   }

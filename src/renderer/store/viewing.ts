@@ -27,13 +27,13 @@ export function viewingActions(set: SetStore, get: GetStore): ViewingActions {
       // If the query stayed in the search field, it would seem to filter the folder too.
       const searchQuery = isSearch(view) ? get().searchQuery : "";
       set({ ...FRESH_LIST, view, searchQuery, route: "mail", inboxTab: "primary" });
-      get().loadMessages().catch(get().tellFailure);
+      get().loadMessages().catch(get().showFailure);
     },
 
     setInboxTab(tab) {
       get().releaseKept();
       set({ ...FRESH_LIST, inboxTab: tab });
-      get().loadMessages().catch(get().tellFailure);
+      get().loadMessages().catch(get().showFailure);
     },
 
     runSearch() {

@@ -1,4 +1,4 @@
 import { useStore } from "../store/store";
 
 /** Reports why something failed. */
-export const tellFailure = (error: unknown): void => useStore.getState().tellFailure(error);
+export const showFailure = (error: unknown): void => useStore.getState().showFailure(error);

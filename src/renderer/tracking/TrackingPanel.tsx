@@ -21,8 +21,8 @@ function useTracked(filter: string): { items: TrackedMessage[]; refresh: () => v
   const refresh = useCallback(() => {
     const request = ++latest.current;
     mail.tracking.list(filter === "all" ? undefined : filter).then(
-      (answer) => {
-        if (request === latest.current) setItems(answer);
+      (response) => {
+        if (request === latest.current) setItems(response);
       },
       // On failure, keep the current items until the next event.
       () => {},

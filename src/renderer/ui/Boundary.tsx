@@ -13,7 +13,7 @@ interface BoundaryProps {
   /** Adds a close button to the error line, for things that would otherwise stay in the way. */
   onClose?: () => void;
   /** Shows nothing after an error: for things that come and go automatically, such as notices. */
-  silent?: boolean;
+  hidesErrors?: boolean;
   /** Classes of the error line that replaces the children. */
   className?: string;
   children: ReactNode;
@@ -54,9 +54,9 @@ export class ErrorBoundary extends Component<BoundaryProps, BoundaryState> {
   }
 
   override render(): ReactNode {
-    const { children, silent, onClose, className } = this.props;
+    const { children, hidesErrors, onClose, className } = this.props;
     if (!this.state.failed) return children;
-    return silent ? null : <FaultLine onClose={onClose} className={className} />;
+    return hidesErrors ? null : <FaultLine onClose={onClose} className={className} />;
   }
 }
 

@@ -2,7 +2,7 @@ import type { LucideIcon } from "lucide-react";
 import type { ComponentProps } from "react";
 import { classes } from "./classes";
 
-const LOOKS = {
+const VARIANTS = {
   primary: "bg-fill text-on-fill hover:bg-fill-hover shadow-raised",
   plain: "border border-line-strong bg-raised text-ink hover:bg-hover",
   quiet: "text-accent hover:bg-hover",
@@ -15,7 +15,7 @@ const SIZES = {
 };
 
 interface ButtonProps extends ComponentProps<"button"> {
-  look?: keyof typeof LOOKS;
+  variant?: keyof typeof VARIANTS;
   size?: keyof typeof SIZES;
   icon?: LucideIcon;
   /** For a button that disables itself when pressed: `disabled` would take its focus away. The handler must check. */
@@ -23,7 +23,7 @@ interface ButtonProps extends ComponentProps<"button"> {
 }
 
 export function Button({
-  look = "plain",
+  variant = "plain",
   size = "md",
   icon: Icon,
   className,
@@ -33,11 +33,11 @@ export function Button({
   return (
     <button
       type="button"
-      data-once={look === "primary" || look === "danger" || undefined}
+      data-once={variant === "primary" || variant === "danger" || undefined}
       className={classes(
         "inline-flex shrink-0 items-center justify-center rounded-md font-medium whitespace-nowrap transition-colors",
         "disabled:pointer-events-none disabled:opacity-50 aria-disabled:pointer-events-none aria-disabled:opacity-50",
-        LOOKS[look],
+        VARIANTS[variant],
         SIZES[size],
         className,
       )}

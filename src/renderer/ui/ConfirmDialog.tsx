@@ -26,7 +26,7 @@ export function ConfirmDialog({ title, action, onConfirm, onClose, harmless, chi
         <>
           <Button onClick={onClose}>{t("common.cancel")}</Button>
           <Button
-            look={harmless ? "primary" : "danger"}
+            variant={harmless ? "primary" : "danger"}
             data-autofocus
             onClick={() => {
               onClose();

@@ -32,7 +32,7 @@ export interface ModalProps {
   onKeyDown?: KeyboardEventHandler;
   onClick?: MouseEventHandler;
   /** The panel's position in the window. */
-  place?: string;
+  position?: string;
   /** The backdrop's classes. */
   backdrop?: string;
   /** The panel's classes. */
@@ -58,7 +58,7 @@ export function Modal({
   step,
   onKeyDown,
   onClick,
-  place = "grid place-items-center p-6",
+  position = "grid place-items-center p-6",
   backdrop = "bg-backdrop",
   className,
   children,
@@ -110,7 +110,7 @@ export function Modal({
             if (isBeside(event)) event.preventDefault();
           }}
           onClick={(event) => event.stopPropagation()}
-          className={classes("fixed inset-0", layer, place)}
+          className={classes("fixed inset-0", layer, position)}
         >
           <Base.Popup
             ref={appear}

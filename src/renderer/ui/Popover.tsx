@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { classes } from "./classes";
-import { type Anchor, isNestedPanel, openPanels, type Placement, place } from "./floating";
+import { type Anchor, isNestedPanel, openPanels, type Placement, positionPanel } from "./floating";
 import { rememberFocus, restoreFocus } from "./focusMemory";
 import { STOP_BUBBLING } from "./keepInside";
 import { useModalStack } from "./openModals";
@@ -44,7 +44,11 @@ export function Popover({
     const element = panel.current!;
     const update = () =>
       setPosition(
-        place(anchor, { width: element.offsetWidth, height: element.offsetHeight }, { side, align, gap }),
+        positionPanel(
+          anchor,
+          { width: element.offsetWidth, height: element.offsetHeight },
+          { side, align, gap },
+        ),
       );
     update();
     const observer = new ResizeObserver(update);

@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
-import { place } from "./floating";
+import { positionPanel } from "./floating";
 
 const REST_MS = 450;
 /** For this long after one tooltip, the next appears without delay. */
@@ -70,7 +70,7 @@ export function TooltipLayer() {
     const element = box.current;
     if (!tip || !element) return;
     const size = { width: element.offsetWidth, height: element.offsetHeight };
-    const { left, top } = place(tip.anchor, size, { align: "center", gap: 6 });
+    const { left, top } = positionPanel(tip.anchor, size, { align: "center", gap: 6 });
     element.style.left = `${left}px`;
     element.style.top = `${top}px`;
   }, [tip]);

@@ -56,7 +56,7 @@ function TextPrompt({ label, initial, onDone }: TextPromptProps) {
       footer={
         <>
           <Button onClick={() => onDone(null)}>{t("common.cancel")}</Button>
-          <Button look="primary" onClick={() => onDone(text)}>
+          <Button variant="primary" onClick={() => onDone(text)}>
             {t("common.ok")}
           </Button>
         </>

@@ -26,7 +26,7 @@ const clamp = (value: number, size: number, room: number) =>
   Math.max(EDGE, Math.min(value, room - size - EDGE));
 
 /** The top left corner that keeps a panel of this size beside its anchor and inside the window. */
-export function place(
+export function positionPanel(
   anchor: Anchor,
   { width, height }: { width: number; height: number },
   { side = "bottom", align = "start", gap = 4 }: Placement = {},

@@ -5,34 +5,34 @@ const TIMEOUT_MS = 5000;
 
 let keys: string[] = [];
 /** True while buffered keys are about to be replayed; new keys must queue behind them. */
-let isGiving = false;
+let isReplaying = false;
 let limit: ReturnType<typeof setTimeout> | undefined;
 
 /**
  * Buffers typing while a compose window is opening. People start typing right after "Compose", and as
  * shortcuts of the mail screen, the letters of "Erik" would archive and answer mail.
  */
-export function holdTyping(): void {
-  dropTyped();
-  window.addEventListener("keydown", hold, true);
-  limit = setTimeout(dropTyped, TIMEOUT_MS);
+export function bufferTyping(): void {
+  discardTyping();
+  window.addEventListener("keydown", bufferKey, true);
+  limit = setTimeout(discardTyping, TIMEOUT_MS);
 }
 
 /** Discards the buffered keys when no field will open for them. */
-export function dropTyped(): void {
+export function discardTyping(): void {
   clearTimeout(limit);
-  window.removeEventListener("keydown", hold, true);
+  window.removeEventListener("keydown", bufferKey, true);
   keys = [];
-  isGiving = false;
+  isReplaying = false;
 }
 
 /** Replays the buffered keys. Call this once a field of the compose window has the focus. */
-export function giveTyped(): void {
-  isGiving = true;
+export function replayTyping(): void {
+  isReplaying = true;
   // The editor places its cursor after it has got the focus.
   setTimeout(async () => {
     const typed = keys;
-    dropTyped();
+    discardTyping();
     for (const key of typed) {
       type(key);
       // Let the field process each key before the next.
@@ -49,9 +49,9 @@ function type(key: string): void {
   if (isText && key.length === 1) document.execCommand("insertText", false, key);
 }
 
-function hold(event: KeyboardEvent): void {
+function bufferKey(event: KeyboardEvent): void {
   const { key, ctrlKey, metaKey, altKey, repeat, target } = event;
-  if (ctrlKey || metaKey || altKey || (isTextField(target) && !isGiving)) return;
+  if (ctrlKey || metaKey || altKey || (isTextField(target) && !isReplaying)) return;
   event.preventDefault();
   event.stopImmediatePropagation();
   // The key that opened the window may still be held down.

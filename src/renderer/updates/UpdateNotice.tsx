@@ -27,7 +27,7 @@ export function UpdateNotice() {
   if (kind === "downloaded") {
     return (
       <Button
-        look="primary"
+        variant="primary"
         icon={RefreshCw}
         className="mb-2 rounded-full"
         data-tip={t("updateNotice.readyHint", { version })}
@@ -76,12 +76,12 @@ export function UpdateNotice() {
       {"progress" in notice && <ProgressBar value={notice.progress} label={text} />}
       <div className="flex flex-wrap items-center gap-2">
         {kind !== "downloading" && (
-          <Button look="primary" size="sm" onClick={() => void downloadUpdate()}>
+          <Button variant="primary" size="sm" onClick={() => void downloadUpdate()}>
             {t(kind === "failed" ? "updateNotice.retry" : "updateNotice.download")}
           </Button>
         )}
         <Button
-          look="quiet"
+          variant="quiet"
           size="sm"
           className="first:-ml-2.5"
           onClick={() => openSettings("updates", "updates")}

@@ -64,7 +64,7 @@ export function UpdatePrompt({ prompt }: { prompt: UpdatePromptState }) {
       }
       footer={
         <>
-          <Button look="quiet" className="mr-auto -ml-3.5" onClick={openRoadmap}>
+          <Button variant="quiet" className="mr-auto -ml-3.5" onClick={openRoadmap}>
             {t("updatePrompt.whatsNew")}
             <ExternalLink aria-hidden className="size-3.5" />
           </Button>
@@ -98,7 +98,7 @@ function MainButton({ prompt, onClose }: { prompt: UpdatePromptState; onClose: (
     failed: { text: t("updatePrompt.retry"), act: download },
   }[kind];
   return (
-    <Button look="primary" data-autofocus onClick={act}>
+    <Button variant="primary" data-autofocus onClick={act}>
       {text}
     </Button>
   );

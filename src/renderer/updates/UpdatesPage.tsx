@@ -81,7 +81,7 @@ function UpdatePanel() {
         </Button>
         <Button
           size="sm"
-          look="primary"
+          variant="primary"
           hidden={!isOffered}
           disabled={!isOffered}
           onClick={() => void (state === "downloaded" ? requestRestart() : downloadUpdate())}

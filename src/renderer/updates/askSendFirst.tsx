@@ -18,7 +18,7 @@ function SendFirst({ pending, onAnswer }: { pending: number; onAnswer: (send: bo
       footer={
         <>
           <Button onClick={() => onAnswer(false)}>{t("updatePrompt.notNow")}</Button>
-          <Button look="primary" data-autofocus onClick={() => onAnswer(true)}>
+          <Button variant="primary" data-autofocus onClick={() => onAnswer(true)}>
             {t("updatePrompt.sendFirstOk")}
           </Button>
         </>

@@ -1,7 +1,7 @@
 import type { Draft } from "../../common/records/drafts";
 import type { UpdateInstallResult } from "../../common/records/updates";
 import { useStore } from "../store/store";
-import { tellFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/tellFailure";
 import { askSendFirst } from "./askSendFirst";
 
 function hasContent({ to, cc, bcc, subject, text, attachments }: Draft): boolean {
@@ -21,7 +21,7 @@ export async function requestRestart(): Promise<"restarting" | "not-ready" | "ca
     }
     return await install({ sendNow: false });
   } catch (error) {
-    tellFailure(error);
+    showFailure(error);
     return undefined;
   }
 }

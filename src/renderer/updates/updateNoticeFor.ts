@@ -43,11 +43,11 @@ export const shownProgress = (progress: number | null) =>
   Math.round(Math.min(100, Math.max(0, progress ?? 0)));
 
 const KEY = "nuvelo.updateNotice.dismissed";
-const FORMER_KEY = "zm47.updateNotice.dismissed";
+const LEGACY_KEY = "zm47.updateNotice.dismissed";
 
 export function readDismissed(): DismissedNotice {
   try {
-    const stored = localStorage.getItem(KEY) ?? localStorage.getItem(FORMER_KEY);
+    const stored = localStorage.getItem(KEY) ?? localStorage.getItem(LEGACY_KEY);
     const record: unknown = JSON.parse(stored ?? "{}");
     return typeof record === "object" && record !== null ? record : {};
   } catch {

@@ -28,7 +28,7 @@ const setStatus = (status: UpdateStatus) =>
 /**
  * Follows the updater's status, re-reading it after the app is unlocked. Returns a function that stops this.
  */
-export function followUpdates(): () => void {
+export function subscribeToUpdates(): () => void {
   const read = () => void mail.security.updateStatus().then(setStatus, () => {});
   read();
   const stops = [

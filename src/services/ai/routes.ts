@@ -1,4 +1,4 @@
-import { mayRunUnasked } from "../../common/aiSwitches";
+import { mayRunAutomatically } from "../../common/aiSwitches";
 import type { AiUsageRecord } from "../../common/records/ai";
 import type { AiKeySettings } from "../../common/records/settings";
 import type { EngineContext } from "../../engine/context";
@@ -89,7 +89,7 @@ export class CurrentRouter {
 
   /** Every feature sends its prompts through here. */
   async ask(call: AiCall): Promise<RoutedCompletion> {
-    if (call.unasked && !mayRunUnasked(this.preferences)) {
+    if (call.unasked && !mayRunAutomatically(this.preferences)) {
       throw codedError(
         "disabled",
         "no-provider",

@@ -4,7 +4,7 @@ import { withoutTrailingSlashes } from "../../common/hosts";
 import { type FrameContext, RPC_ERRORS, type RpcAnswer } from "../../common/plugins/messages";
 import type { MessageSummary } from "../../common/records/messages";
 import { isActivePlugin, type PluginRecord } from "../../common/records/plugins";
-import type { PageAnswer, PageRequest } from "../../desktop/desktop";
+import type { PageRequest, PageResponse } from "../../desktop/desktop";
 import { type EngineContext, type EngineService, inBackground } from "../../engine/context";
 import { PluginAccount } from "./account/account";
 import { AccountSync } from "./account/accountSync";
@@ -186,7 +186,7 @@ export class PluginHost implements EngineService {
   }
 
   /** Pages and pictures of plug-ins; null for other addresses. */
-  answerPage = (request: PageRequest): Promise<PageAnswer | null> => this.pages.answer(request);
+  answerPage = (request: PageRequest): Promise<PageResponse | null> => this.pages.answer(request);
 
   start(): void {
     const { settings } = this;

@@ -1,18 +1,18 @@
 import { expect, it } from "vitest";
-import type { DrawingNote, Drawn } from "../../common/records/drawing";
+import type { DrawingNote, Suspect } from "../../common/records/drawing";
 import type { PageLoss } from "../../desktop/desktop";
 import { Blame } from "./blame";
 
-const open: Drawn = { kind: "mail", id: "open" };
-const next: Drawn = { kind: "mail", id: "next" };
-const panel: Drawn = { kind: "pluginFrame", id: "panel" };
+const open: Suspect = { kind: "mail", id: "open" };
+const next: Suspect = { kind: "mail", id: "next" };
+const panel: Suspect = { kind: "pluginFrame", id: "panel" };
 
 const loss = (cause: PageLoss["cause"], note: Partial<DrawingNote>): PageLoss => ({
   cause,
   note: { working: [], changing: [], painting: [], shown: [open, panel], ...note },
 });
 
-it.each<[string, PageLoss, Drawn | null]>([
+it.each<[string, PageLoss, Suspect | null]>([
   ["the mail that is laid out in advance", loss("layout", { working: [next], changing: [open] }), next],
   ["the mail under the pointer", loss("layout", { changing: [open, open, panel] }), open],
   [

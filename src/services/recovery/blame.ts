@@ -1,15 +1,15 @@
-import type { Drawn } from "../../common/records/drawing";
+import type { Suspect } from "../../common/records/drawing";
 import type { PageLoss } from "../../desktop/desktop";
 
-const isSame = (a: Drawn, b: Drawn) => a.kind === b.kind && a.id === b.id;
-const isFrame = ({ kind }: Drawn) => kind === "pluginFrame";
+const isSame = (a: Suspect, b: Suspect) => a.kind === b.kind && a.id === b.id;
+const isFrame = ({ kind }: Suspect) => kind === "pluginFrame";
 
 /** Decides what made the page hang or crash. In doubt it blames nothing. */
 export class Blame {
   /** The items on screen at the last hang that had no culprit. */
-  private suspects: Drawn[] = [];
+  private suspects: Suspect[] = [];
 
-  findCulprit({ cause, note }: PageLoss): Drawn | null {
+  findCulprit({ cause, note }: PageLoss): Suspect | null {
     if (!note || cause === "killed") return null;
     const { working, changing, painting, shown } = note;
     if (cause === "painting") {
@@ -27,13 +27,13 @@ export class Blame {
   }
 
   /** The only item that was also present at the last hang. */
-  private repeatOffender(present: Drawn[]): Drawn | null {
+  private repeatOffender(present: Suspect[]): Suspect | null {
     const again = onlyOne(present.filter((drawn) => this.suspects.some((other) => isSame(drawn, other))));
     this.suspects = again ? [] : present;
     return again;
   }
 }
 
-function onlyOne([first, ...others]: Drawn[]): Drawn | null {
+function onlyOne([first, ...others]: Suspect[]): Suspect | null {
   return first && others.every((other) => isSame(first, other)) ? first : null;
 }

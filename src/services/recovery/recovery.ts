@@ -1,4 +1,4 @@
-import type { Drawn, Recovery } from "../../common/records/drawing";
+import type { Recovery, Suspect } from "../../common/records/drawing";
 import { textToHtml } from "../../common/textToHtml";
 import { newId } from "../../core/ids";
 import type { PageDelay, PageLoss } from "../../desktop/desktop";
@@ -77,7 +77,7 @@ class PageRecovery implements EngineService {
     return waiting;
   }
 
-  private disarm({ kind, id }: Drawn): Recovery["culprit"] {
+  private disarm({ kind, id }: Suspect): Recovery["culprit"] {
     if (kind === "mail") showAsPlainText(this.context.store, id);
     if (kind === "mail" || kind === "letter") return { kind };
     const plugin = this.plugins?.recordPageHang(id);
@@ -95,7 +95,7 @@ class PageRecovery implements EngineService {
     return [...others, copy.id];
   }
 
-  private allowReopening(culprit: Drawn | null, now = Date.now()): boolean {
+  private allowReopening(culprit: Suspect | null, now = Date.now()): boolean {
     if (culprit && culprit.kind !== "letter") return true;
     this.unsolved = [...this.unsolved.filter((time) => now - time < REOPENINGS_WINDOW_MS), now];
     return this.unsolved.length <= REOPENINGS_MAX;

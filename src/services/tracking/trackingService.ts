@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { HOSTS, isFormerHost, withoutTrailingSlashes } from "../../common/hosts";
+import { HOSTS, isLegacyHost, withoutTrailingSlashes } from "../../common/hosts";
 import type { TokenTime, TrackingEvent } from "../../common/records/tracking";
 import { readJson } from "../../core/readAnswer";
 
@@ -43,7 +43,7 @@ const WIRE_EVENT = z
 
 /** The base URL for requests, from the address in the settings. */
 export function requestBase(serviceUrl: string): string {
-  return withoutTrailingSlashes(isFormerHost("tracking", serviceUrl) ? HOSTS.tracking : serviceUrl);
+  return withoutTrailingSlashes(isLegacyHost("tracking", serviceUrl) ? HOSTS.tracking : serviceUrl);
 }
 
 async function post(serviceUrl: string, path: string, body: unknown, apiKey?: string): Promise<Response> {

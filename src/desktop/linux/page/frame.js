@@ -10,14 +10,14 @@ let isEntered = false;
 if (parent === top) {
   toPage.onmessage = ({ data }) => {
     isEntered = data !== "left";
-    if (data === "returned") goOn();
+    if (data === "returned") restoreFocus();
   };
 }
 
 /** The element that last had the focus here. The browser forgets it when the page takes the focus. */
 let last = /** @type {HTMLElement | null} */ (null);
 addEventListener("focusout", ({ target }) => (last = /** @type {HTMLElement} */ (target)), true);
-function goOn() {
+function restoreFocus() {
   window.focus();
   last?.focus({ preventScroll: true });
 }

@@ -37,7 +37,7 @@ function NeedsIndex({ status: { enabled, isSentOut } }: { status: IndexStatus })
       <EmptyIcon icon={Database} />
       <h2 className="text-base font-semibold">{t("ai.askNeedsIndex")}</h2>
       <p className="max-w-96 text-pretty text-muted">{t(enabled ? "ai.askIndexEmpty" : off)}</p>
-      <Button look="primary" onClick={openAiPage}>
+      <Button variant="primary" onClick={openAiPage}>
         {t("ai.askOpenAiPage")}
       </Button>
     </div>
@@ -82,7 +82,7 @@ function Questions({ status }: { status: IndexStatus | null }) {
             onChange={(event) => setQuestion(event.target.value)}
           />
         </div>
-        <Button look="primary" type="submit" disabled={busy || !wanted} className="h-9!">
+        <Button variant="primary" type="submit" disabled={busy || !wanted} className="h-9!">
           {busy ? <Spinner className="text-current!" /> : <SendHorizontal aria-hidden className="size-4" />}
           {t("ai.askGo")}
         </Button>
@@ -99,7 +99,7 @@ function Questions({ status }: { status: IndexStatus | null }) {
         <footer className="flex items-center gap-2 border-t pt-3 text-xs text-muted tabular-nums">
           {status.running ? <Spinner /> : <Database aria-hidden className="size-4" />}
           <IndexLine status={status} />
-          <Button look="quiet" size="sm" onClick={openAiPage}>
+          <Button variant="quiet" size="sm" onClick={openAiPage}>
             {t("ai.indexManage")}
           </Button>
         </footer>

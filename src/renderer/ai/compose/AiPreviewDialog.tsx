@@ -41,7 +41,7 @@ export function AiPreviewDialog({ title, original, result, footnote, onAccept, o
           <Button icon={X} onClick={onDiscard}>
             {t("ai.discard")}
           </Button>
-          <Button look="primary" icon={Check} onClick={onAccept}>
+          <Button variant="primary" icon={Check} onClick={onAccept}>
             {t("ai.accept")}
           </Button>
         </>

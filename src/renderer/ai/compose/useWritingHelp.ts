@@ -5,7 +5,7 @@ import type { Draft } from "../../../common/records/drafts";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { languageLabel } from "../shared/languages";
-import { tellAiFailure } from "../shared/tellAiFailure";
+import { showAiFailure } from "../shared/tellAiFailure";
 import { insertAtTop, rangeForAi, type TrackedRange } from "./writtenText";
 
 interface Result extends AiTextResult {
@@ -39,7 +39,7 @@ export function useWritingHelp(
       onResult();
     } catch (error) {
       about?.dispose();
-      tellAiFailure(error, onMinimize);
+      showAiFailure(error, onMinimize);
     }
     setJob(null);
   };

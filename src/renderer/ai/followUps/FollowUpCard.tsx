@@ -33,9 +33,9 @@ export function FollowUpCard({ card, onHide }: FollowUpCardProps) {
   const Sign = SIGNS[signal];
   const isSign = signal === "read" || signal === "opened";
   const follow = () => {
-    const { showToast, composeAnswer } = useStore.getState();
+    const { showToast, composeReply } = useStore.getState();
     // The core addresses the reply to the original recipients.
-    if (messageId) void composeAnswer(messageId, "reply");
+    if (messageId) void composeReply(messageId, "reply");
     else showToast(t("ai.followUpNoCopy"));
   };
   return (

@@ -5,7 +5,7 @@ import { useT } from "../../i18n/useT";
 import { isLockedError } from "../../store/explainError";
 import { SHORT_UNDO_MS } from "../../store/notices";
 import { useStore } from "../../store/store";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { EmptyIcon } from "../../ui/EmptyIcon";
 import { AiErrorNotice } from "../shared/AiErrorNotice";
 import { AiScreen } from "../shared/AiScreen";
@@ -40,7 +40,7 @@ export function FollowUps() {
     try {
       await mail.ai.followUpAct(trackedId, action);
     } catch (failure) {
-      tellFailure(failure);
+      showFailure(failure);
       return;
     }
     const undo = {

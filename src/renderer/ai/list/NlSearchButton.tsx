@@ -2,7 +2,7 @@ import { Sparkles } from "lucide-react";
 import { useT } from "../../i18n/useT";
 import { IconButton } from "../../ui/IconButton";
 import { Spinner } from "../../ui/Spinner";
-import { tellAiFailure } from "../shared/tellAiFailure";
+import { showAiFailure } from "../shared/tellAiFailure";
 import { setHeldSearch, useHeldSearch } from "./heldSearch";
 
 async function parseQuery(query: string): Promise<void> {
@@ -14,7 +14,7 @@ async function parseQuery(query: string): Promise<void> {
     if (useHeldSearch.getState().spec === "coming") setHeldSearch(spec);
   } catch (error) {
     if (useHeldSearch.getState().spec === "coming") setHeldSearch(before);
-    tellAiFailure(error);
+    showAiFailure(error);
   }
 }
 

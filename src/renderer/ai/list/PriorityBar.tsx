@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { mayRunUnasked } from "../../../common/aiSwitches";
+import { mayRunAutomatically } from "../../../common/aiSwitches";
 import { formatNumber } from "../../format/numbers";
 import { useT } from "../../i18n/useT";
 import { editSettingsPart } from "../../store/edits";
@@ -17,7 +17,7 @@ export function PriorityBar() {
   if (!ai.priorityInbox) return <TurnOn />;
   return (
     <>
-      {!mayRunUnasked(ai) && <ChooseFirst />}
+      {!mayRunAutomatically(ai) && <ChooseFirst />}
       <Unsorted />
     </>
   );
@@ -41,7 +41,7 @@ function TurnOn() {
   return (
     <Bar text={t("ai.sort.offPrompt")}>
       <Button
-        look="primary"
+        variant="primary"
         size="sm"
         onClick={() => void editSettingsPart("ai", () => ({ priorityInbox: true, enabled: true }))}
       >

@@ -18,8 +18,8 @@ import { specChips, without } from "./specChips";
 export function SearchSpecChips() {
   const t = useT();
   const held = useHeldSearch((state) => state.spec);
-  const isComing = held === "coming";
-  const isThere = held !== null && !isComing;
+  const isLoading = held === "coming";
+  const isThere = held !== null && !isLoading;
   const terms = useRef<HTMLInputElement>(null);
   useBackToList();
   useEffect(() => {
@@ -29,7 +29,7 @@ export function SearchSpecChips() {
   if (held === null) return null;
   const spec: SearchSpec = held === "coming" ? {} : held;
   const run = () => {
-    if (isComing) return;
+    if (isLoading) return;
     useStore.getState().setView({ kind: "aisearch", spec });
     focusMessageList();
   };
@@ -47,7 +47,7 @@ export function SearchSpecChips() {
               ref={terms}
               className="h-8!"
               value={spec.terms ?? ""}
-              disabled={isComing}
+              disabled={isLoading}
               placeholder={t("ai.nlTerms")}
               aria-label={t("ai.nlTerms")}
               onChange={({ target: { value } }) =>
@@ -56,13 +56,13 @@ export function SearchSpecChips() {
               onKeyDown={(event) => event.key === "Enter" && !event.nativeEvent.isComposing && run()}
             />
           </div>
-          <Button look="primary" icon={Search} disabled={isComing} onClick={run}>
+          <Button variant="primary" icon={Search} disabled={isLoading} onClick={run}>
             {t("ai.nlRun")}
           </Button>
         </div>
         {/* One line high from the start, so that the list doesn't move when the conditions arrive. */}
         <ul aria-live="polite" className="mt-1.5 flex min-h-6 flex-wrap items-center gap-1.5">
-          {isComing && <Spinner />}
+          {isLoading && <Spinner />}
           {specChips(spec).map(({ key, label }) => (
             <li
               key={key}

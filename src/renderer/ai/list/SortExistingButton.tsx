@@ -3,7 +3,7 @@ import { useState } from "react";
 import type { SortStatus } from "../../../common/records/ai";
 import { formatNumber } from "../../format/numbers";
 import { useT } from "../../i18n/useT";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
 import { AiErrorNotice } from "../shared/AiErrorNotice";
 import { AiSpinner } from "../shared/AiMarks";
@@ -23,7 +23,7 @@ export function SortExistingButton({ status, label }: SortExistingProps) {
     return (
       <span className="inline-flex flex-wrap items-center gap-2">
         <AiSpinner label={t("ai.sort.progress", { done: formatNumber(done), total: formatNumber(total) })} />
-        <Button size="sm" onClick={() => mail.ai.sortStop().catch(tellFailure)}>
+        <Button size="sm" onClick={() => mail.ai.sortStop().catch(showFailure)}>
           {t("ai.indexStop")}
         </Button>
       </span>

@@ -4,7 +4,7 @@ import type { ProviderCatalogEntry } from "../../../common/records/ai";
 import { useT } from "../../i18n/useT";
 import { SettingRow } from "../../settings/SettingRow";
 import { useStore } from "../../store/store";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
 import { TextField } from "../../ui/TextField";
 
@@ -35,10 +35,10 @@ export function KeyRow({ info, isStored, onChanged }: KeyRowProps) {
       useStore.getState().showToast(t("ai.keySaved"));
       onChanged();
     } catch (error) {
-      tellFailure(error);
+      showFailure(error);
     }
   };
-  const remove = () => mail.ai.clearKey(info.id).then(onChanged, tellFailure);
+  const remove = () => mail.ai.clearKey(info.id).then(onChanged, showFailure);
   return (
     <SettingRow
       anchor="aiKey"
@@ -75,7 +75,7 @@ export function KeyRow({ info, isStored, onChanged }: KeyRowProps) {
               <button
                 type="button"
                 className="font-medium text-accent hover:underline"
-                onClick={() => mail.shell.openExternal(info.keyUrl).catch(tellFailure)}
+                onClick={() => mail.shell.openExternal(info.keyUrl).catch(showFailure)}
               >
                 {t("ai.getKey")}
               </button>

@@ -7,7 +7,7 @@ import { Button } from "../../ui/Button";
 import { Spinner } from "../../ui/Spinner";
 import { TextField } from "../../ui/TextField";
 import { editAi } from "../shared/editAi";
-import { tellAiFailure } from "../shared/tellAiFailure";
+import { showAiFailure } from "../shared/tellAiFailure";
 
 const DEBOUNCE_MS = 600;
 
@@ -28,7 +28,7 @@ export function ModelField({ info, byok, models, onModels }: ModelFieldProps) {
   const known = [...new Set([...(models ?? info.models), ...(byok.model ? [byok.model] : [])])];
   const ask = async () => {
     setAsking(true);
-    await mail.ai.listModels(info.id, byok.baseUrl).then(onModels, tellAiFailure);
+    await mail.ai.listModels(info.id, byok.baseUrl).then(onModels, showAiFailure);
     setAsking(false);
   };
   return (

@@ -51,7 +51,7 @@ export function OptionCard({ mode, active, suggested, onChoose }: OptionCardProp
         </div>
       ))}
       <Button
-        look={active ? "plain" : "primary"}
+        variant={active ? "plain" : "primary"}
         icon={active ? Check : undefined}
         aria-label={`${t(active ? "aip.inUse" : "aip.use")}: ${t(`aip.${mode}.title`)}`}
         aria-disabled={active}

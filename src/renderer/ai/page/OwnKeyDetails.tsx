@@ -4,7 +4,7 @@ import { useT } from "../../i18n/useT";
 import { SavedText } from "../../settings/SavedText";
 import { SettingGroup, SettingSelect, SettingSwitch } from "../../settings/SettingRow";
 import { useSettings } from "../../settings/useSettings";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { editOwnKey } from "../shared/editAi";
 import { KeyRow } from "./KeyRow";
 import { ModelField } from "./ModelField";
@@ -20,13 +20,13 @@ export function OwnKeyDetails() {
   /** The models that the service lists. */
   const [models, setModels] = useState<string[] | null>(null);
   const loadKeys = useCallback(
-    () => mail.ai.status().then((status) => setKeys(status.keys), tellFailure),
+    () => mail.ai.status().then((status) => setKeys(status.keys), showFailure),
     [],
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: fetched again for each service
   useEffect(() => {
     void loadKeys();
-    mail.ai.catalog().then(setCatalog, tellFailure);
+    mail.ai.catalog().then(setCatalog, showFailure);
   }, [provider, loadKeys]);
   const info = catalog.find(({ id }) => id === provider);
   return (

@@ -5,7 +5,7 @@ import { formatBytes, formatNumber } from "../../format/numbers";
 import { type Translate, useT } from "../../i18n/useT";
 import { Button } from "../../ui/Button";
 import { classes } from "../../ui/classes";
-import { tellAiFailure } from "../shared/tellAiFailure";
+import { showAiFailure } from "../shared/tellAiFailure";
 import { deleteModel } from "./local/deleteModel";
 import type { Runtime } from "./useRuntime";
 
@@ -36,7 +36,7 @@ export function RunningPanel({ runtime, reload }: Runtime) {
     ...(isBuiltIn ? engineFacts(runtime, t) : serviceFacts(runtime, t)),
     { term: t("aip.run.last"), value: lastRequest(runtime, t) },
   ];
-  const run = (request: Promise<unknown>) => void request.then(reload, tellAiFailure);
+  const run = (request: Promise<unknown>) => void request.then(reload, showAiFailure);
   return (
     <section className="rounded-xl border px-4 py-3 text-sm">
       <h2 className="flex items-center gap-2 font-semibold">
@@ -74,7 +74,7 @@ export function RunningPanel({ runtime, reload }: Runtime) {
               </Button>
             </>
           )}
-          <Button size="sm" icon={FolderOpen} onClick={() => mail.ai.openModelFolder().catch(tellAiFailure)}>
+          <Button size="sm" icon={FolderOpen} onClick={() => mail.ai.openModelFolder().catch(showAiFailure)}>
             {t("aip.run.openFolder")}
           </Button>
         </div>

@@ -6,7 +6,7 @@ import { Button } from "../../ui/Button";
 import { Spinner } from "../../ui/Spinner";
 import { AiErrorNotice } from "../shared/AiErrorNotice";
 import { aiErrorInfo } from "../shared/failures";
-import { tellAiFailure } from "../shared/tellAiFailure";
+import { showAiFailure } from "../shared/tellAiFailure";
 
 /** Tests whether the chosen AI responds. */
 export function TestRow() {
@@ -16,7 +16,7 @@ export function TestRow() {
   const test = async () => {
     setTesting(true);
     setResult(null);
-    await mail.ai.test().then(setResult, tellAiFailure);
+    await mail.ai.test().then(setResult, showAiFailure);
     setTesting(false);
   };
   return (

@@ -1,5 +1,5 @@
 import { type ReactNode, useId } from "react";
-import { type AiSwitch, mayRunUnasked } from "../../../common/aiSwitches";
+import { type AiSwitch, mayRunAutomatically } from "../../../common/aiSwitches";
 import type { AiTask } from "../../../common/records/ai";
 import type { AiRuntimeView } from "../../../common/records/localAi";
 import type { AiPreferences } from "../../../common/records/settings";
@@ -36,7 +36,7 @@ export function FeatureRow({ name, runs, tasks, runtime, children }: FeatureRowP
   const id = useId();
   const { ai } = useSettings();
   const on = isOn(ai, name);
-  const isWaiting = on && runs !== "click" && runs !== "autoNoModel" && !mayRunUnasked(ai);
+  const isWaiting = on && runs !== "click" && runs !== "autoNoModel" && !mayRunAutomatically(ai);
   return (
     <div data-setting={`ai:${name}`} className="py-3">
       <div className="flex items-center gap-6">

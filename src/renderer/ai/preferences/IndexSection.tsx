@@ -14,7 +14,7 @@ import { AiErrorNotice } from "../shared/AiErrorNotice";
 import { editAi } from "../shared/editAi";
 import { aiErrorInfo } from "../shared/failures";
 import { IndexLine } from "../shared/IndexLine";
-import { tellAiFailure } from "../shared/tellAiFailure";
+import { showAiFailure } from "../shared/tellAiFailure";
 import { useIndexStatus } from "../shared/useStatus";
 
 const SEARCH_MODEL = "nomic-embed-text-v1.5";
@@ -24,7 +24,7 @@ const EMBEDDER_TEXT = {
   byok: "ai.indexBy.byok",
 } as const;
 
-const run = (request: Promise<unknown>) => void request.catch(tellAiFailure);
+const run = (request: Promise<unknown>) => void request.catch(showAiFailure);
 const saveIndexOn = (enabled: boolean) => editAi(({ index }) => ({ index: { ...index, enabled } }));
 
 async function switchIndex(on: boolean): Promise<void> {
@@ -45,7 +45,7 @@ export function IndexSection({ runtime }: { runtime: AiRuntimeView | null }) {
   const isMissing = !embedder && searchModel && !searchModel.installed;
   const size = searchModel ? formatBytes(searchModel.sizeBytes) : "…";
   const download = runtime?.downloads[SEARCH_MODEL];
-  const isComing = download?.status === "downloading" || download?.status === "verifying";
+  const isLoading = download?.status === "downloading" || download?.status === "verifying";
   return (
     <section className="pb-6">
       <h3 className="flex items-center gap-2 pb-3 text-sm font-semibold">
@@ -68,10 +68,10 @@ export function IndexSection({ runtime }: { runtime: AiRuntimeView | null }) {
         {isMissing && (
           <Button
             className="mt-2"
-            disabled={isComing}
+            disabled={isLoading}
             onClick={() => run(mail.ai.modelDownload(SEARCH_MODEL))}
           >
-            {isComing ? <Spinner /> : <Download aria-hidden className="size-4" />}
+            {isLoading ? <Spinner /> : <Download aria-hidden className="size-4" />}
             {t("ai.indexGetModel", { size })}
           </Button>
         )}
@@ -94,7 +94,7 @@ function IndexButtons({ status }: { status: IndexStatus | null }) {
   const canBuild = Boolean(status?.embedder);
   const remove = async () => {
     if (!(await askConfirm(t("ai.indexDeleteConfirm"), t("ai.indexDelete")))) return;
-    await mail.ai.indexDelete().catch(tellAiFailure);
+    await mail.ai.indexDelete().catch(showAiFailure);
     await saveIndexOn(false);
   };
   return (

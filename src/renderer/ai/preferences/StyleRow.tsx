@@ -3,10 +3,10 @@ import type { StyleProfile } from "../../../common/records/ai";
 import { numericDate } from "../../format/dates";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
 import { Spinner } from "../../ui/Spinner";
-import { tellAiFailure } from "../shared/tellAiFailure";
+import { showAiFailure } from "../shared/tellAiFailure";
 
 /** The writing style that AI has learned for one account. */
 export function StyleRow({ accountId, email }: { accountId: string; email: string }) {
@@ -30,11 +30,11 @@ export function StyleRow({ accountId, email }: { accountId: string; email: strin
       setStyle(await mail.ai.styleBuild(accountId));
       useStore.getState().showToast(t("ai.styleBuilt"));
     } catch (error) {
-      tellAiFailure(error);
+      showAiFailure(error);
     }
     setLearning(false);
   };
-  const forget = () => mail.ai.styleClear(accountId).then(() => setStyle(null), tellFailure);
+  const forget = () => mail.ai.styleClear(accountId).then(() => setStyle(null), showFailure);
   return (
     <div className="py-2 text-sm">
       <div className="flex flex-wrap items-center gap-x-3 gap-y-1.5">

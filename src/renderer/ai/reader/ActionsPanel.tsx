@@ -5,12 +5,12 @@ import { fullDate } from "../../format/dates";
 import { t } from "../../i18n/t";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
 import { IconButton } from "../../ui/IconButton";
 import { Spinner } from "../../ui/Spinner";
 import { AiBadge } from "../shared/AiMarks";
-import { tellAiFailure } from "../shared/tellAiFailure";
+import { showAiFailure } from "../shared/tellAiFailure";
 
 type Meeting = ActionItems["meetings"][number];
 
@@ -36,7 +36,7 @@ async function invite(messageId: string, { title, start, end, location }: Meetin
     openCompose(await mail.ai.createInvite(meeting));
     showToast(t("ai.inviteDrafted"));
   } catch (error) {
-    tellAiFailure(error);
+    showAiFailure(error);
   }
 }
 
@@ -87,7 +87,7 @@ function Items({ messageId, items }: { messageId: string; items: ActionItems }) 
               copied={`${title} ${start ?? ""} ${location ?? ""}`.trim()}
             >
               <Button
-                look="quiet"
+                variant="quiet"
                 size="sm"
                 icon={CalendarPlus}
                 aria-label={`${t("ai.createInvite")}: ${title}`}
@@ -119,7 +119,7 @@ function Row({ kind, shown, copied = shown, children }: RowProps) {
   const copy = () =>
     navigator.clipboard
       .writeText(copied)
-      .then(() => useStore.getState().showToast(t("ai.copied")), tellFailure);
+      .then(() => useStore.getState().showToast(t("ai.copied")), showFailure);
   return (
     <li className="flex min-h-7 flex-wrap items-center gap-x-2">
       <span className="w-20 shrink-0 text-xs text-muted">{kind}</span>

@@ -12,7 +12,7 @@ import { isTextFieldFocused } from "../../ui/isTextField";
 import { Spinner } from "../../ui/Spinner";
 import { AiErrorNotice } from "../shared/AiErrorNotice";
 import { type AiFailureInfo, aiErrorInfo } from "../shared/failures";
-import { tellAiFailure } from "../shared/tellAiFailure";
+import { showAiFailure } from "../shared/tellAiFailure";
 import { useAiOn } from "../shared/useAiOn";
 import { usePaletteAction } from "../shared/usePaletteAction";
 import type { ThreadHelpProps } from "./ThreadHelp";
@@ -68,7 +68,7 @@ function ReplyButton({ active, latest }: { active: MessageSummary; latest: Messa
       if (isElsewhere(active.id) && !useStore.getState().locked) await keepForLater(letter);
       else useStore.getState().openCompose(letter);
     } catch (failure) {
-      if (isElsewhere(active.id)) tellAiFailure(failure);
+      if (isElsewhere(active.id)) showAiFailure(failure);
       else setError(aiErrorInfo(failure, t));
     }
     setBusy(false);

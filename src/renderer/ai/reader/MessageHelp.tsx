@@ -63,7 +63,7 @@ export function MessageHelp({ message, translation, onTranslation }: MessageHelp
     <div ref={restoreLostFocus} className="px-3 pt-1.5 pb-1">
       <div className="flex flex-wrap items-center gap-x-1 gap-y-1.5">
         {canTranslate && (
-          <Button look="quiet" size="sm" disabled={busy === "translate"} onClick={translate}>
+          <Button variant="quiet" size="sm" disabled={busy === "translate"} onClick={translate}>
             {busy === "translate" ? <Spinner /> : <Languages aria-hidden className="size-4" />}
             {translation === null
               ? t("ai.translateTo", { lang: languageLabel(target) })
@@ -71,7 +71,7 @@ export function MessageHelp({ message, translation, onTranslation }: MessageHelp
           </Button>
         )}
         {canExtract && (
-          <Button look="quiet" size="sm" disabled={busy === "actions"} onClick={extract}>
+          <Button variant="quiet" size="sm" disabled={busy === "actions"} onClick={extract}>
             {busy === "actions" ? <Spinner /> : <ListChecks aria-hidden className="size-4" />}
             {t("ai.extractActions")}
           </Button>

@@ -1,4 +1,4 @@
-import { mayRunUnasked } from "../../../common/aiSwitches";
+import { mayRunAutomatically } from "../../../common/aiSwitches";
 import type { MessageSummary } from "../../../common/records/messages";
 import { useStore } from "../../store/store";
 import { isDraftRow } from "../../store/views";
@@ -27,7 +27,7 @@ export function ThreadHelp({ thread: rows, active }: ThreadHelpProps) {
   const thread = rows.filter((message) => !isDraftRow(message, folders));
   const canSummarize = useAiOn("summary");
   const ai = useStore((state) => state.settings?.ai);
-  const automatic = ai?.autoSummaries === true && mayRunUnasked(ai) && isLongThread(thread);
+  const automatic = ai?.autoSummaries === true && mayRunAutomatically(ai) && isLongThread(thread);
   if (thread.length === 0) return null;
   const reply = <DraftReplyButton thread={thread} active={active} />;
   const { threadId, accountId } = active;

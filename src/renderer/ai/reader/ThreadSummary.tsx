@@ -52,7 +52,7 @@ export function ThreadSummary({ reply, openId, ...of }: SummaryOf & { reply: Rea
         </h2>
         {reply}
         <Button
-          look="quiet"
+          variant="quiet"
           size="sm"
           disabled={loading !== null}
           data-tip={t("ai.regenerate")}

@@ -5,14 +5,14 @@ import { aiErrorInfo } from "./failures";
 
 /**
  * Shows a notice saying why an AI request failed, with a link to the AI page if the cause can be fixed there.
- * `onLeave` makes room for that page.
+ * `beforeOpen` makes room for that page.
  */
-export function tellAiFailure(error: unknown, onLeave?: () => void): void {
+export function showAiFailure(error: unknown, beforeOpen?: () => void): void {
   if (isLockedError(error)) return;
   const { message, setup } = aiErrorInfo(error, t);
   const { showToast, setRoute } = useStore.getState();
   const setUp = () => {
-    onLeave?.();
+    beforeOpen?.();
     setRoute("ai");
   };
   showToast(message, setup ? { label: t("ai.setup"), run: setUp } : null);

@@ -5,7 +5,7 @@ import { useRef, useState } from "react";
 import { t } from "../../i18n/t";
 import { bringsFiles, filesFrom } from "../files/dragged";
 import type { OpenDraft } from "../OpenDraft";
-import { handOverPictures } from "../pagePictures";
+import { sendPicturesToCore } from "../pagePictures";
 import { ResizableImage } from "../picture/ResizableImage";
 import { setDraftOf } from "../picture/remotePictures";
 import { ShownSignature } from "../signature/ShownSignature";
@@ -40,7 +40,7 @@ export function useComposeEditor(draft: OpenDraft, hooks: EditorHooks): Editor {
 
   const store = (editor: Editor): ReturnType<typeof contentOf> => {
     const content = contentOf(editor);
-    handOverPictures({ id: draft.current.id, html: content.html });
+    sendPicturesToCore({ id: draft.current.id, html: content.html });
     return content;
   };
 

@@ -53,7 +53,7 @@ function linkWord({ state, dispatch, composing }: EditorView): void {
 }
 
 /** Updates a link's target when the address in its text is corrected or extended. */
-function followText(before: EditorState, after: EditorState): Transaction | null {
+function updateLinkTarget(before: EditorState, after: EditorState): Transaction | null {
   const old = linkAt(before, before.selection.from);
   if (!showsTarget(old) || old.from >= after.doc.content.size) return null;
   const now = linkAt(after, old.from);
@@ -74,7 +74,7 @@ export const WebLink = Link.extend({
   addProseMirrorPlugins() {
     const typedOut = new Plugin({
       appendTransaction: (changes, before, after) =>
-        changes.some(({ docChanged }) => docChanged) ? followText(before, after) : null,
+        changes.some(({ docChanged }) => docChanged) ? updateLinkTarget(before, after) : null,
       props: {
         handleTextInput(view, _from, _to, text) {
           if (/^\s/.test(text)) linkWord(view);

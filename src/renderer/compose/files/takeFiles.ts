@@ -2,7 +2,7 @@ import type { Editor } from "@tiptap/core";
 import { t } from "../../i18n/t";
 import { explainError } from "../../store/explainError";
 import { useStore } from "../../store/store";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import type { OpenDraft } from "../OpenDraft";
 import { filesToAttachments } from "./attachFiles";
 import { dataUrlToBlob } from "./dataUrl";
@@ -29,7 +29,7 @@ async function withoutUnreadable(files: readonly File[]): Promise<File[]> {
 }
 
 /** Pictures go into the text with mode "inline"; all other files are attached. */
-export async function takeFiles(
+export async function addFiles(
   draft: OpenDraft,
   editor: Editor,
   given: readonly File[],
@@ -59,7 +59,7 @@ export async function takeFiles(
 
 /** Lets the user choose a picture for the text. */
 export async function pickPicture(editor: Editor): Promise<void> {
-  const picked = await mail.compose.pickImage().catch(tellFailure);
+  const picked = await mail.compose.pickImage().catch(showFailure);
   if (!picked) return;
   const picture = "dataUrl" in picked ? dataUrlToBlob(picked.dataUrl) : null;
   if (picture && "filename" in picked) {

@@ -39,7 +39,7 @@ export function RecipientKeys({ email, onImported, onClose }: RecipientKeysProps
             {candidate.fingerprint.toUpperCase()} · {candidate.source.toUpperCase()} · {candidate.algorithm}
           </p>
           <p className="text-xs text-muted">{t("compose.confirmFingerprint")}</p>
-          <Button size="sm" look="primary" onClick={() => use(candidate)}>
+          <Button size="sm" variant="primary" onClick={() => use(candidate)}>
             {t("security.pgp.useKey")}
           </Button>
         </div>

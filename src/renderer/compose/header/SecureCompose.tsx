@@ -18,11 +18,11 @@ function recipientsOf({ to, cc, bcc }: Draft): string[] {
 /** Asks the core again whenever the recipients change; only the latest answer is used. */
 function useCapabilities(identityEmail: string, recipients: readonly string[]) {
   const [capabilities, setCapabilities] = useState<SecureCapabilities | null>(null);
-  const asked = useRef(0);
+  const latestRequest = useRef(0);
   const refresh = useCallback(async () => {
-    const question = ++asked.current;
-    const answer = await mail.security.capabilities(identityEmail, [...recipients]).catch(() => null);
-    if (answer && question === asked.current) setCapabilities(answer);
+    const question = ++latestRequest.current;
+    const response = await mail.security.capabilities(identityEmail, [...recipients]).catch(() => null);
+    if (response && question === latestRequest.current) setCapabilities(response);
   }, [identityEmail, recipients]);
   useEffect(() => {
     void refresh();
@@ -30,7 +30,7 @@ function useCapabilities(identityEmail: string, recipients: readonly string[]) {
     const stop = mail.on("security:changed", () => void refresh());
     return () => {
       stop();
-      asked.current++;
+      latestRequest.current++;
     };
   }, [refresh]);
   return { capabilities, refresh };

@@ -28,7 +28,7 @@ export function useAddressEntry(
     .find(({ email }) => isValidEmail(email))
     ?.email.toLowerCase();
   const list = text.trim() ? suggestions.list.filter(({ email }) => email.startsWith(written ?? "")) : [];
-  const shown = open && list.length > 0;
+  const isListOpen = open && list.length > 0;
 
   const latest = useRef(value);
   latest.current = value;
@@ -55,7 +55,7 @@ export function useAddressEntry(
   };
 
   /** Returns whether the key was handled. */
-  function takeKey(key: string): boolean {
+  function handleKey(key: string): boolean {
     const step = { ArrowDown: 1, ArrowUp: -1 }[key];
     if (step && list.length > 0) {
       if (step > 0) setOpen(true);
@@ -67,7 +67,7 @@ export function useAddressEntry(
       void commitBest(text.trim());
       return true;
     }
-    const chosen = shown && !isStale ? list[active] : undefined;
+    const chosen = isListOpen && !isStale ? list[active] : undefined;
     if (chosen && choosing) {
       choose(chosen);
       return true;
@@ -85,7 +85,7 @@ export function useAddressEntry(
     if (event.nativeEvent.isComposing) return;
     const sends = event.key === "Enter" && (event.ctrlKey || event.metaKey);
     if (sends) commitText();
-    else if (takeKey(event.key)) event.preventDefault();
+    else if (handleKey(event.key)) event.preventDefault();
   };
 
   const onPaste = (event: ClipboardEvent) => {
@@ -99,7 +99,7 @@ export function useAddressEntry(
 
   return {
     list,
-    shown,
+    shown: isListOpen,
     active,
     setActive,
     choose,

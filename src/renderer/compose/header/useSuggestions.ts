@@ -21,13 +21,13 @@ export function useSuggestions(
   onAnswer: () => void,
 ): Suggestions {
   const [suggestions, setSuggestions] = useState(NONE);
-  const asked = useRef(0);
+  const latestRequest = useRef(0);
   const answered = useRef(onAnswer);
   answered.current = onAnswer;
 
   useEffect(() => {
     const query = text.trim();
-    const request = ++asked.current;
+    const request = ++latestRequest.current;
     if (!query) {
       setSuggestions(NONE);
       return;
@@ -35,7 +35,7 @@ export function useSuggestions(
     const taken = new Set(value.map(({ email }) => email.toLowerCase()));
     const timer = setTimeout(async () => {
       const found = await suggest(query).catch(() => []);
-      if (request !== asked.current) return;
+      if (request !== latestRequest.current) return;
       setSuggestions({ query, list: found.filter(({ email }) => !taken.has(email.toLowerCase())) });
       answered.current();
     }, DELAY_MS);

@@ -6,16 +6,16 @@ import { CONTENT_PX, WIDTH_MAX, WIDTH_MIN } from "../editor/pictureNode";
 export const PRESETS = { small: 200, medium: 400, large: CONTENT_PX } as const;
 export type Preset = keyof typeof PRESETS | "original";
 
-const held = (width: number, max: number) =>
+const clampWidth = (width: number, max: number) =>
   Math.max(WIDTH_MIN, Math.min(Math.max(WIDTH_MIN, Math.round(max)), Math.round(width)));
 
 /** The width that results from dragging one edge of a picture by `dx`. */
 export function dragWidth(start: number, dx: number, side: "left" | "right", max: number): number {
-  return held(side === "right" ? start + dx : start - dx, max);
+  return clampWidth(side === "right" ? start + dx : start - dx, max);
 }
 
 export function stepWidth(current: number, direction: 1 | -1, max: number): number {
-  return held(current + direction * Math.max(10, Math.round(current / 10)), max);
+  return clampWidth(current + direction * Math.max(10, Math.round(current / 10)), max);
 }
 
 export function activePreset(width: number | null, natural: number | null): Preset | null {

@@ -43,7 +43,7 @@ function SizeDialog({
       <p className="mb-4 text-pretty">{message}</p>
       <div className="flex flex-col gap-2">
         {canShrink && (
-          <Button look="primary" data-autofocus onClick={() => onChoice("shrink")}>
+          <Button variant="primary" data-autofocus onClick={() => onChoice("shrink")}>
             {t("size.shrink")}
           </Button>
         )}

@@ -46,7 +46,7 @@ export function ColorPanel({ title, current, onPick, onRemove }: ColorPanelProps
           OK
         </Button>
       </div>
-      <Button size="sm" look="quiet" onClick={onRemove}>
+      <Button size="sm" variant="quiet" onClick={onRemove}>
         {t("editor.colorRemove")}
       </Button>
     </section>

@@ -10,7 +10,7 @@ import { useT } from "../../i18n/useT";
 import { useAccount } from "../../people/usePeople";
 import { PluginComposeButtons } from "../../plugins/places";
 import { useStore } from "../../store/store";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { ErrorBoundary } from "../../ui/Boundary";
 import { documentContent } from "../editor/documentHtml";
 import { insertHtml } from "../editor/insertHtml";
@@ -79,7 +79,7 @@ export function ToolRow({ draft, openDraft, editor, formatting, onFormatting, on
       </ToolbarButton>
       <EmojiPicker editor={editor} />
       <ToolbarSeparator />
-      <ToolbarButton label={t("compose.attach")} onClick={() => void attach().catch(tellFailure)}>
+      <ToolbarButton label={t("compose.attach")} onClick={() => void attach().catch(showFailure)}>
         <Paperclip aria-hidden />
       </ToolbarButton>
       <SignatureButton draft={draft} editor={editor} onMinimize={onMinimize} />
@@ -89,7 +89,7 @@ export function ToolRow({ draft, openDraft, editor, formatting, onFormatting, on
         onSaveCurrent={snapshot}
         onSaved={({ name }) => useStore.getState().showToast(t("compose.savedTemplate", { name }))}
       />
-      <ErrorBoundary silent>
+      <ErrorBoundary hidesErrors>
         <AiComposerMenu draft={draft} editor={editor} onMinimize={onMinimize} />
       </ErrorBoundary>
       <PluginComposeButtons draftId={draft.id} />

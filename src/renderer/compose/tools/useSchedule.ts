@@ -5,7 +5,7 @@ import type { OpenDraft } from "../OpenDraft";
 /** The placeholder for a half-typed time. */
 export const UNFINISHED = "…";
 
-export const canLeaveAt = (schedule: string) => schedule === "" || new Date(schedule).getTime() > Date.now();
+export const canSendAt = (schedule: string) => schedule === "" || new Date(schedule).getTime() > Date.now();
 
 /** The time to send the message, in the input's format; empty to send it now. */
 export function useSchedule(openDraft: OpenDraft) {
@@ -22,7 +22,7 @@ export function useSchedule(openDraft: OpenDraft) {
    * for a click on Schedule, or it could be sent unfinished.
    */
   const keepTime = () => {
-    if (!openDraft.current.sendAt || !schedule || !canLeaveAt(schedule)) return;
+    if (!openDraft.current.sendAt || !schedule || !canSendAt(schedule)) return;
     const sendAt = new Date(schedule).toISOString();
     if (toInputValue(new Date(openDraft.current.sendAt)) !== schedule) openDraft.patch({ sendAt });
   };
@@ -32,7 +32,7 @@ export function useSchedule(openDraft: OpenDraft) {
    */
   const canClose = () => {
     const { sendAt } = openDraft.current;
-    return !sendAt || canLeaveAt(schedule) || schedule === toInputValue(new Date(sendAt));
+    return !sendAt || canSendAt(schedule) || schedule === toInputValue(new Date(sendAt));
   };
   return { schedule, reschedule, keepTime, canClose };
 }

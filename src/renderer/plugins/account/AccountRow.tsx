@@ -2,7 +2,7 @@ import { CircleUserRound, History } from "lucide-react";
 import type { ReactNode } from "react";
 import type { PluginAccountProfile, RestoreOffer } from "../../../common/records/plugins";
 import { useT } from "../../i18n/useT";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { Banner } from "../../ui/Banner";
 import { Button } from "../../ui/Button";
 import { Spinner } from "../../ui/Spinner";
@@ -43,7 +43,7 @@ function SignedOut({ isBlocked }: { isBlocked: boolean }) {
       picture={<CircleUserRound aria-hidden className="size-8 text-muted" strokeWidth={1.25} />}
       action={
         !isBlocked && (
-          <Button look="primary" onClick={() => needAccount({ kind: "none" })}>
+          <Button variant="primary" onClick={() => needAccount({ kind: "none" })}>
             {t("plugins.account.signIn")}
           </Button>
         )
@@ -73,7 +73,7 @@ function SignedIn({ profile, hasSyncFailed }: { profile: PluginAccountProfile; h
         </span>
       }
       action={
-        <Button onClick={() => void signOut().catch(tellFailure)}>{t("plugins.account.signOut")}</Button>
+        <Button onClick={() => void signOut().catch(showFailure)}>{t("plugins.account.signOut")}</Button>
       }
     >
       <p className="text-sm font-medium break-words text-ink">{t("plugins.account.signedInAs", { name })}</p>
@@ -96,10 +96,10 @@ function RestoreBanner({ offers }: { offers: readonly RestoreOffer[] }) {
       }
       actions={
         <>
-          <Button size="sm" onClick={() => void dismissRestore().catch(tellFailure)}>
+          <Button size="sm" onClick={() => void dismissRestore().catch(showFailure)}>
             {t("plugins.account.notNow")}
           </Button>
-          <Button size="sm" look="primary" disabled={restoring} onClick={openRestore}>
+          <Button size="sm" variant="primary" disabled={restoring} onClick={openRestore}>
             {restoring && <Spinner className="text-current" />}
             {t(restoring ? "plugins.account.restoring" : "plugins.account.restore")}
           </Button>

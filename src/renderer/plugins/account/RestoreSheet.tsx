@@ -40,7 +40,7 @@ export function RestoreSheet({ offers }: { offers: readonly RestoreOffer[] }) {
             {t("common.cancel")}
           </Button>
           <Button
-            look="primary"
+            variant="primary"
             data-autofocus
             disabled={restoring || wanted.length === 0}
             onClick={() =>

@@ -17,7 +17,7 @@ export function SignInSheet() {
       footer={
         <>
           <Button onClick={closeSignIn}>{t("plugins.account.notNow")}</Button>
-          <Button look="primary" data-autofocus disabled={isWaiting} onClick={() => void signIn()}>
+          <Button variant="primary" data-autofocus disabled={isWaiting} onClick={() => void signIn()}>
             {isWaiting && <Spinner className="text-current" />}
             {t(isWaiting ? "plugins.account.waiting" : "plugins.account.signIn")}
           </Button>

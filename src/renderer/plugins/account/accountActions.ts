@@ -25,7 +25,7 @@ const SIGN_IN_ERRORS: Record<string, MessageKey> = {
 };
 
 export function accountActions(set: SetPlugins, get: GetPlugins): AccountActions {
-  function goOn(after: AfterSignIn): unknown {
+  function resumeAction(after: AfterSignIn): unknown {
     switch (after.kind) {
       case "install":
         return get().installFromCatalog(after.id);
@@ -61,7 +61,7 @@ export function accountActions(set: SetPlugins, get: GetPlugins): AccountActions
         // If the user has closed the sheet in the meantime, there is nothing to resume.
         const after = get().signInSheet?.after ?? { kind: "none" };
         set({ account, signInSheet: null });
-        goOn(after);
+        resumeAction(after);
       } catch (error) {
         const code = codeOf(error)?.code ?? "";
         if (code === "cancelled") return;

@@ -20,7 +20,7 @@ import { rawAsBlob, rawAsBytes } from "./wholeMail";
  * Relays messages between the plug-ins' frames, this window and the core. Starts once and runs for the
  * lifetime of the page.
  */
-export function startBridge(): void {
+export function relayFrameMessages(): void {
   window.addEventListener("message", onMessage);
   watchKeyboard();
 

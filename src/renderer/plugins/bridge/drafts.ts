@@ -2,7 +2,7 @@ import { escapeHtml } from "../../../common/escapeHtml";
 import { type RendererOp, RPC_ERRORS } from "../../../common/plugins/messages";
 import type { Draft, DraftAttachment } from "../../../common/records/drafts";
 import { toStored } from "../../compose/outgoing";
-import { workOn } from "../../recovery/drawing";
+import { withSuspect } from "../../recovery/drawing";
 import { setLetterSource } from "../../recovery/letterMarks";
 import { sendingAccountId } from "../../store/composing";
 import { useStore } from "../../store/store";
@@ -25,7 +25,7 @@ export async function openComposer(pluginId: string, operation: Operation<"compo
     throw new OpFailure(RPC_ERRORS.NOT_AVAILABLE, "Too many letters are open");
   }
   const source = { kind: "plugin", id: pluginId } as const;
-  const body = workOn(source, () => bodyOf(operation));
+  const body = withSuspect(source, () => bodyOf(operation));
   setLetterSource(draft.id, source);
   const addresses = (emails: string[]) => emails.map((email) => ({ name: "", email }));
   openCompose({

@@ -1,5 +1,5 @@
 import { type RendererOp, RPC_ERRORS } from "../../../common/plugins/messages";
-import { markUntilPainted, workOn } from "../../recovery/drawing";
+import { suspectUntilPainted, withSuspect } from "../../recovery/drawing";
 import { useStore } from "../../store/store";
 import { OpFailure, pluginBridge } from "../pluginBridge";
 import { usePluginStore } from "../pluginStore";
@@ -56,9 +56,9 @@ export async function execute({ pluginId }: RegisteredFrame, operation: Renderer
     case "compose.replaceAttachment": {
       const draftId = operation.draftId ?? newestDraft()?.id;
       if (!draftId) throw nothingComposed();
-      const drawn = { kind: "plugin", id: pluginId } as const;
-      markUntilPainted(drawn);
-      return workOn(drawn, () => pluginBridge.runComposeOperation({ ...operation, draftId }));
+      const suspect = { kind: "plugin", id: pluginId } as const;
+      suspectUntilPainted(suspect);
+      return withSuspect(suspect, () => pluginBridge.runComposeOperation({ ...operation, draftId }));
     }
     default:
       throw new OpFailure(RPC_ERRORS.NOT_AVAILABLE, "Unsupported operation");

@@ -61,7 +61,7 @@ export function InstallDialog({ preview }: { preview: InstallPreview }) {
       </div>
       <footer className="flex justify-end gap-2 border-t px-5 py-3">
         <Button onClick={() => void cancelInstall()}>{t("common.cancel")}</Button>
-        <Button look="primary" disabled={installing} onClick={() => void confirmInstall()}>
+        <Button variant="primary" disabled={installing} onClick={() => void confirmInstall()}>
           {installing && <Spinner className="text-current" />}
           {t(isUpdate ? "plugins.update.confirm" : "plugins.install.confirm")}
         </Button>

@@ -1,6 +1,6 @@
 import { t } from "../../i18n/t";
 import { useStore } from "../../store/store";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { describePluginError } from "../describePluginError";
 import type { GetPlugins, SetPlugins } from "../pluginStore";
 
@@ -17,7 +17,7 @@ export interface InstallActions {
 }
 
 export function installActions(set: SetPlugins, get: GetPlugins): InstallActions {
-  const tellInstallError = (error: unknown) => set({ installError: describePluginError(error) });
+  const setInstallError = (error: unknown) => set({ installError: describePluginError(error) });
 
   return {
     async startInstall(kind) {
@@ -28,7 +28,7 @@ export function installActions(set: SetPlugins, get: GetPlugins): InstallActions
         const installPreview = await inspect;
         if (installPreview) set({ installPreview });
       } catch (error) {
-        tellInstallError(error);
+        setInstallError(error);
       }
     },
 
@@ -40,7 +40,7 @@ export function installActions(set: SetPlugins, get: GetPlugins): InstallActions
       try {
         set({ installPreview: await mail.plugins.inspectCatalog(id) });
       } catch (error) {
-        tellInstallError(error);
+        setInstallError(error);
       } finally {
         set({ downloading: null });
       }
@@ -54,7 +54,7 @@ export function installActions(set: SetPlugins, get: GetPlugins): InstallActions
         await mail.plugins.install(installPreview.token);
         set({ installPreview: null });
       } catch (error) {
-        tellInstallError(error);
+        setInstallError(error);
       } finally {
         set({ installing: false });
       }
@@ -83,7 +83,7 @@ export function installActions(set: SetPlugins, get: GetPlugins): InstallActions
         await mail.plugins.uninstall(id);
         useStore.getState().showToast(t("plugins.uninstalled", { name }));
       } catch (error) {
-        tellFailure(error);
+        showFailure(error);
       }
       if (get().settingsPageFor === id) set({ settingsPageFor: null });
     },

@@ -2,7 +2,7 @@ import { useId } from "react";
 import { sortPermissionsForDisplay } from "../../../common/plugins/permissions";
 import type { PluginRecord } from "../../../common/records/plugins";
 import { useT } from "../../i18n/useT";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { Checkbox } from "../../ui/Checkbox";
 import { classes } from "../../ui/classes";
 import { labelOf } from "../names";
@@ -36,7 +36,7 @@ export function Grants({ plugin: { id, manifest, granted } }: { plugin: PluginRe
             <Checkbox
               checked={isGranted}
               label={label}
-              onClick={() => void setPermission(id, permission, !isGranted).catch(tellFailure)}
+              onClick={() => void setPermission(id, permission, !isGranted).catch(showFailure)}
             />
             <span aria-hidden className="min-w-0 flex-1 text-pretty">
               {label}

@@ -78,7 +78,7 @@ function KillSwitchLine() {
     <p className="flex flex-wrap items-center gap-x-1.5">
       <span className="break-all">{t("plugins.registry", { url: status?.registryUrl ?? "…" })}</span>
       <span>· {t("plugins.killSwitch", { when })}</span>
-      <Button look="quiet" size="sm" disabled={checking} onClick={() => void check()}>
+      <Button variant="quiet" size="sm" disabled={checking} onClick={() => void check()}>
         {checking && <Spinner className="size-3.5" />}
         {t("plugins.checkNow")}
       </Button>

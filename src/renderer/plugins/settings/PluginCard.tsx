@@ -108,7 +108,7 @@ function Switches({ plugin }: { plugin: PluginRecord }) {
       {update && (
         <Button
           size="sm"
-          look="primary"
+          variant="primary"
           aria-disabled={isUpdating}
           onClick={() => void installFromCatalog(id)}
         >
@@ -175,7 +175,7 @@ function OwnSettings({ plugin }: { plugin: PluginRecord }) {
   if (!entry) return null;
   return (
     <div>
-      <Button look="quiet" size="sm" aria-expanded={isOpen} onClick={() => toggleSettingsPage(id)}>
+      <Button variant="quiet" size="sm" aria-expanded={isOpen} onClick={() => toggleSettingsPage(id)}>
         {t(isOpen ? "plugins.hideSettingsPage" : "plugins.settingsPage")}
       </Button>
       {isOpen && (

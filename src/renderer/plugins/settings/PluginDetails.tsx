@@ -33,7 +33,7 @@ export function PluginDetails({ id, onBack }: { id: string; onBack: () => void }
   const tooOld = isTooOld(entry, catalog?.appVersion);
   return (
     <div ref={beginAtTop} className="flex scroll-mt-40 flex-col gap-5 text-sm">
-      <Button look="quiet" size="sm" icon={ArrowLeft} onClick={onBack} className="-ml-2 self-start">
+      <Button variant="quiet" size="sm" icon={ArrowLeft} onClick={onBack} className="-ml-2 self-start">
         {t("plugins.back")}
       </Button>
       <Header id={id} name={nameOfPlugin(texts, locale)} entry={entry} installed={installed} />
@@ -138,17 +138,17 @@ function Actions({
   const t = useT();
   const { catalog, downloading, installFromCatalog } = usePluginStore();
   const update = installed && updateOf(catalog, installed);
-  const isComing = downloading === id;
+  const isLoading = downloading === id;
   return (
     <div className="flex flex-wrap items-center gap-4 empty:hidden">
       {((entry && !installed) || update) && (
         <Button
-          look="primary"
+          variant="primary"
           disabled={tooOld}
-          aria-disabled={isComing}
+          aria-disabled={isLoading}
           onClick={() => void installFromCatalog(id)}
         >
-          {isComing && <Spinner className="text-current" />}
+          {isLoading && <Spinner className="text-current" />}
           {update ? t("plugins.updateTo", { version: update }) : t("plugins.install.confirm")}
         </Button>
       )}

@@ -1,7 +1,7 @@
 import { RefreshCw } from "lucide-react";
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useT } from "../../i18n/useT";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
 import { Chip } from "../../ui/Chip";
 import { classes } from "../../ui/classes";
@@ -54,10 +54,10 @@ export function PluginsSettings() {
           </TabButton>
         </div>
         <Button
-          look="quiet"
+          variant="quiet"
           size="sm"
           disabled={catalogLoading}
-          onClick={() => void loadCatalog(true).catch(tellFailure)}
+          onClick={() => void loadCatalog(true).catch(showFailure)}
         >
           <RefreshCw aria-hidden className={classes("size-3.5", catalogLoading && "animate-spin")} />
           {t("plugins.refresh")}

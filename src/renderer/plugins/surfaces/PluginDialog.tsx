@@ -21,7 +21,7 @@ export function PluginDialog({ dialog }: { dialog: PluginDialogSpec }) {
   return (
     <Modal
       onClose={close}
-      place="grid place-items-center"
+      position="grid place-items-center"
       className="animate-rise overflow-hidden rounded-xl border bg-raised shadow-float"
     >
       <div

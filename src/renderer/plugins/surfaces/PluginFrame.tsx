@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { pluginFileAddress } from "../../../common/plugins/address";
 import type { PluginSurface } from "../../../common/plugins/messages";
-import { useFrameTurn } from "../../recovery/pluginMarks";
+import { useCanLoadFrame } from "../../recovery/pluginMarks";
 import { registerFrame } from "../bridge/frames";
 
 interface PluginFrameProps {
@@ -20,7 +20,7 @@ export function PluginFrame(props: PluginFrameProps) {
 }
 
 function FrameInTurn(props: PluginFrameProps) {
-  const isDue = useFrameTurn(props.pluginId, props.surface !== "background");
+  const isDue = useCanLoadFrame(props.pluginId, props.surface !== "background");
   return isDue ? <Frame {...props} /> : <div className={props.className} />;
 }
 

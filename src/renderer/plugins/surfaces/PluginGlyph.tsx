@@ -1,12 +1,12 @@
 import { Puzzle } from "lucide-react";
 import { useState } from "react";
-import { usePictureTurn } from "../../recovery/pluginMarks";
+import { useCanShowPicture } from "../../recovery/pluginMarks";
 import { classes } from "../../ui/classes";
 
 /** A plug-in's icon, or the generic one if it has none or it fails to load. */
 export function PluginGlyph({ src, className = "size-4" }: { src?: string; className?: string }) {
   const [failed, setFailed] = useState(false);
-  const isDue = usePictureTurn(src);
+  const isDue = useCanShowPicture(src);
   if (!src || failed) return <Puzzle aria-hidden className={classes("shrink-0", className)} />;
   if (!isDue) return <span className={classes("shrink-0", className)} />;
   return (

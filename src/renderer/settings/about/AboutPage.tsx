@@ -5,7 +5,7 @@ import { useT } from "../../i18n/useT";
 import { showIntroAgain } from "../../introduction/intro";
 import { showAllNews } from "../../introduction/whatsNew";
 import { AppIcon } from "../../mascot/AppIcon";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
 import { openRoadmap, openSite } from "../../ui/openSite";
 
@@ -13,14 +13,14 @@ const LINKS = [
   { text: "settings.aboutWebsite", open: () => openSite("") },
   { text: "settings.aboutRoadmap", open: openRoadmap },
   { text: "settings.aboutPrivacy", open: () => openSite("/privacy") },
-  { text: "settings.aboutCompany", open: () => void mail.shell.openExternal(MAKER_SITE).catch(tellFailure) },
+  { text: "settings.aboutCompany", open: () => void mail.shell.openExternal(MAKER_SITE).catch(showFailure) },
   { text: "whatsNew.help", open: () => openSite("/help/"), anchor: "help" },
 ] as const;
 
 export function AboutPage() {
   const t = useT();
   const [version, setVersion] = useState("");
-  useEffect(() => void mail.shell.appVersion().then(setVersion, tellFailure), []);
+  useEffect(() => void mail.shell.appVersion().then(setVersion, showFailure), []);
   return (
     <div data-setting="about" className="flex flex-col items-start gap-4">
       <div className="flex items-center gap-4">
@@ -34,7 +34,7 @@ export function AboutPage() {
         {LINKS.map(({ text, open, ...link }) => (
           <Button
             key={text}
-            look="quiet"
+            variant="quiet"
             size="sm"
             data-setting={"anchor" in link ? link.anchor : undefined}
             onClick={open}

@@ -7,7 +7,7 @@ import { useT } from "../../i18n/useT";
 import { accountLabels } from "../../people/accountLabels";
 import { editAccount } from "../../store/edits";
 import { useStore } from "../../store/store";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { ConfirmDialog } from "../../ui/ConfirmDialog";
 import { IconButton } from "../../ui/IconButton";
 import { ColorSwatches } from "../ColorSwatches";
@@ -41,7 +41,7 @@ export function AccountCard({ account }: { account: Account }) {
       showToast(t("settings.accountRemoved"));
     } catch (error) {
       setLeaving(false);
-      tellFailure(error);
+      showFailure(error);
     }
   };
   const accounts = useStore((state) => state.accounts);
@@ -110,7 +110,7 @@ export function AccountCard({ account }: { account: Account }) {
             hint={t("settings.autoDeleteHint")}
             checked={autoDelete === "on"}
             onChange={(on) => {
-              mail.cleanup.set(account.id, on).then(refreshAutoDelete).catch(tellFailure);
+              mail.cleanup.set(account.id, on).then(refreshAutoDelete).catch(showFailure);
             }}
           />
         )}

@@ -100,12 +100,12 @@ function IdentityRow({ account, identity }: { account: Account; identity: Identi
         {isDefault ? (
           <Chip tone="bg-accent-soft text-accent">{t("settings.identityDefault")}</Chip>
         ) : (
-          <Button look="quiet" size="sm" onClick={() => void makeDefault(latest.current)}>
+          <Button variant="quiet" size="sm" onClick={() => void makeDefault(latest.current)}>
             {t("settings.setDefaultIdentity")}
           </Button>
         )}
         <Button
-          look="quiet"
+          variant="quiet"
           size="sm"
           onClick={() => useStore.getState().openSettings("signatures", `${account.id}:${latest.current}`)}
         >
@@ -177,7 +177,7 @@ function AliasForm({ account, onClose }: { account: Account; onClose: () => void
           onChange={(event) => setName(event.target.value)}
         />
       </div>
-      <Button type="submit" look="primary" className="h-9">
+      <Button type="submit" variant="primary" className="h-9">
         {t("common.add")}
       </Button>
       <Button onClick={onClose} className="h-9">

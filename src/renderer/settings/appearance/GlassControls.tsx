@@ -9,7 +9,7 @@ import {
 } from "../../theme/documentTheme";
 import { Slider } from "../../ui/Slider";
 import { SettingGroup, SettingRow, SettingSwitch } from "../SettingRow";
-import { useLateSave } from "../useLateSave";
+import { useDebouncedSave } from "../useLateSave";
 import { useSettings } from "../useSettings";
 
 const DEBOUNCE_MS = 300;
@@ -53,14 +53,14 @@ function Transparency({ saved, disabled }: { saved: number; disabled: boolean })
     setLastSaved(saved);
     setLevel(saved);
   }
-  const save = useLateSave(
+  const save = useDebouncedSave(
     (glassTransparency: number) => void editSettings(() => ({ glassTransparency })),
     DEBOUNCE_MS,
   );
   const move = (to: number) => {
     setLevel(to);
     previewGlassTransparency(to);
-    save.later(to);
+    save.schedule(to);
   };
   return (
     <SettingRow

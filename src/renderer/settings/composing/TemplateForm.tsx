@@ -62,7 +62,7 @@ export function TemplateForm({ template, onChange, onSave, onCancel }: TemplateF
         {t("templates.offerQuick")}
       </label>
       <div className="flex gap-2">
-        <Button type="submit" look="primary">
+        <Button type="submit" variant="primary">
           {t("templates.save")}
         </Button>
         <Button onClick={onCancel}>{t("common.cancel")}</Button>

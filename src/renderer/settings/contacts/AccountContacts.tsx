@@ -4,7 +4,7 @@ import type { ContactSyncStatus } from "../../../common/records/contacts";
 import { useNewMinute } from "../../format/clock";
 import { relative } from "../../format/dates";
 import { useT } from "../../i18n/useT";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
 import { classes } from "../../ui/classes";
 import { Switch } from "../../ui/Switch";
@@ -38,7 +38,7 @@ export function AccountContacts({ status, onStatus }: AccountContactsProps) {
         <Button
           size="sm"
           disabled={!enabled || isBlocked || isSyncing || error === "oauth-unavailable"}
-          onClick={() => void syncNow().catch(tellFailure)}
+          onClick={() => void syncNow().catch(showFailure)}
         >
           <RefreshCw aria-hidden className={classes("size-3.5", isSyncing && "animate-spin")} />
           {t(isSyncing ? "contacts.sync.syncing" : "contacts.sync.now")}
@@ -47,7 +47,7 @@ export function AccountContacts({ status, onStatus }: AccountContactsProps) {
           id={id}
           checked={enabled && !isBlocked}
           disabled={isBlocked}
-          onChange={(on) => void mail.contacts.setSync(accountId, on).then(onStatus, tellFailure)}
+          onChange={(on) => void mail.contacts.setSync(accountId, on).then(onStatus, showFailure)}
         />
       </div>
       <p className="flex items-center gap-1.5 pt-2 text-xs text-muted">
@@ -85,7 +85,7 @@ function ServerAddress({
       setInvalid(true);
       return;
     }
-    await onSaved().catch(tellFailure);
+    await onSaved().catch(showFailure);
   };
   return (
     <form onSubmit={(event) => void save(event)} className="pt-3">

@@ -3,7 +3,7 @@ import { useId, useState } from "react";
 import type { ContactCounts, ContactImportResult } from "../../../common/records/contacts";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
 import { Switch } from "../../ui/Switch";
 import { SettingBlock } from "../SettingRow";
@@ -27,7 +27,7 @@ export function ContactFiles({ counts }: { counts: ContactCounts }) {
       <p className="pb-3 text-sm">{t("contacts.counts", { ...counts })}</p>
       <div className="flex flex-wrap items-center gap-x-3 gap-y-2">
         <ImportButton />
-        <Button icon={Download} onClick={() => void save().catch(tellFailure)}>
+        <Button icon={Download} onClick={() => void save().catch(showFailure)}>
           {t("contacts.export")}
         </Button>
         <span className="flex items-center gap-2">
@@ -54,7 +54,7 @@ function ImportButton() {
       const result = await mail.contacts.importFile();
       if (result) useStore.getState().showToast(resultText(result));
     } catch (error) {
-      tellFailure(error);
+      showFailure(error);
     } finally {
       setBusy(false);
     }

@@ -2,7 +2,7 @@ import { Trash2 } from "lucide-react";
 import type { ContactCounts } from "../../../common/records/contacts";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { askConfirm } from "../../ui/ask";
 import { Button } from "../../ui/Button";
 import { SettingBlock } from "../SettingRow";
@@ -27,7 +27,7 @@ export function RemoveContacts({ counts }: { counts: ContactCounts }) {
             key={kind}
             icon={Trash2}
             aria-disabled={counts[kind] === 0}
-            onClick={() => void remove(kind, t(question)).catch(tellFailure)}
+            onClick={() => void remove(kind, t(question)).catch(showFailure)}
           >
             {t(label)}
           </Button>

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from "react";
 import type { ContactCounts, ContactSyncStatus } from "../../../common/records/contacts";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 
 const NONE: ContactCounts = { imported: 0, synced: 0, mail: 0 };
 
@@ -19,7 +19,7 @@ export function useContacts() {
       setStatuses(found);
       setCounts(counted);
     };
-    const reload = () => void load().catch(tellFailure);
+    const reload = () => void load().catch(showFailure);
     reload();
     const stops = [
       mail.on("contacts:changed", reload),

@@ -3,7 +3,7 @@ import { useEffect, useState } from "react";
 import type { BlockList } from "../../../common/records/blocking";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
 import { TextField } from "../../ui/TextField";
 import { SettingBlock } from "../SettingRow";
@@ -51,7 +51,7 @@ export function BlockedSenders() {
 function useBlockList(): BlockList {
   const [list, setList] = useState<BlockList>({ entries: [], accounts: [] });
   useEffect(() => {
-    const load = () => void mail.blocking.list().then(setList, tellFailure);
+    const load = () => void mail.blocking.list().then(setList, showFailure);
     load();
     return mail.on("blocking:changed", load);
   }, []);
@@ -70,7 +70,7 @@ function BlockedRow({ entry }: { entry: Entry }) {
     const who = kind === "domain" ? `@${pattern}` : name || pattern;
     useStore.getState().showToast(t("blocked.unblocked", { name: who }), {
       label: t("undo.undo"),
-      run: () => void mail.blocking.restore(removed).catch(tellFailure),
+      run: () => void mail.blocking.restore(removed).catch(showFailure),
     });
   };
   return (
@@ -86,7 +86,7 @@ function BlockedRow({ entry }: { entry: Entry }) {
           </span>
         </p>
       </div>
-      <Button size="sm" aria-description={title} onClick={() => void unblock().catch(tellFailure)}>
+      <Button size="sm" aria-description={title} onClick={() => void unblock().catch(showFailure)}>
         {t("blocked.unblock")}
       </Button>
     </li>

@@ -3,7 +3,7 @@ import { INBOX_CATEGORIES } from "../../../common/records/categories";
 import { formatNumber } from "../../format/numbers";
 import { useT } from "../../i18n/useT";
 import { editSettingsPart } from "../../store/edits";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { SettingGroup, SettingRow, SettingSwitch } from "../SettingRow";
 import { TabChoice } from "../TabChoice";
 import { useSettings } from "../useSettings";
@@ -13,7 +13,7 @@ export function InboxTabs() {
   const t = useT();
   const { inbox } = useSettings();
   const [unsorted, setUnsorted] = useState(0);
-  useEffect(() => void mail.categories.pending().then(setUnsorted, tellFailure), []);
+  useEffect(() => void mail.categories.pending().then(setUnsorted, showFailure), []);
   return (
     <SettingGroup anchor="inboxTabs" title={t("inbox.tabs")} hint={t("inbox.tabsHint")}>
       <SettingSwitch

@@ -6,7 +6,7 @@ import { formatNumber } from "../../format/numbers";
 import { useT } from "../../i18n/useT";
 import { explainError } from "../../store/explainError";
 import { useStore } from "../../store/store";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
 import { ConfirmDialog } from "../../ui/ConfirmDialog";
 import { IconButton } from "../../ui/IconButton";
@@ -32,7 +32,7 @@ export function LabelsEditor() {
           title={t("inbox.deleteLabelConfirm", { name: deleting.name })}
           action={t("common.delete")}
           onClose={() => setDeleting(null)}
-          onConfirm={() => void mail.labels.delete(deleting.id).catch(tellFailure)}
+          onConfirm={() => void mail.labels.delete(deleting.id).catch(showFailure)}
         />
       )}
     </SettingGroup>
@@ -80,7 +80,7 @@ function LabelRow({ label, onDelete }: { label: Label; onDelete: () => void }) {
   const count = label.count ?? 0;
   const update = (patch: LabelPatch) =>
     mail.labels.update(label.id, patch).catch((error: unknown) => {
-      tellFailure(error);
+      showFailure(error);
       return label;
     });
   const rename = async () => setName((await update({ name })).name);

@@ -9,7 +9,7 @@ import { formatNumber } from "../../format/numbers";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { tabKey } from "../../store/tabs";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
 import { IconButton } from "../../ui/IconButton";
 import { Select } from "../../ui/Select";
@@ -20,7 +20,7 @@ import { SettingGroup } from "../SettingRow";
 export function SenderRules() {
   const t = useT();
   const [rules, setRules] = useState<SenderOverride[]>([]);
-  const reload = useCallback(() => mail.categories.overrides().then(setRules, tellFailure), []);
+  const reload = useCallback(() => mail.categories.overrides().then(setRules, showFailure), []);
   useEffect(() => void reload(), [reload]);
   return (
     <SettingGroup anchor="senderRules" title={t("inbox.senders")} hint={t("inbox.sendersHint")}>
@@ -32,12 +32,12 @@ export function SenderRules() {
           </span>
           <TabSelect
             value={category}
-            onChange={(tab) => void mail.categories.always(sender, tab).then(reload, tellFailure)}
+            onChange={(tab) => void mail.categories.always(sender, tab).then(reload, showFailure)}
           />
           <IconButton
             icon={Trash2}
             label={t("inbox.removeSender", { sender })}
-            onClick={() => void mail.categories.removeOverride(sender).then(reload, tellFailure)}
+            onClick={() => void mail.categories.removeOverride(sender).then(reload, showFailure)}
           />
         </fieldset>
       ))}
@@ -75,7 +75,7 @@ function NewSender({ onAdded }: { onAdded: () => Promise<void> }) {
     await onAdded();
   };
   return (
-    <form onSubmit={(event) => void add(event).catch(tellFailure)} className="flex items-center gap-2 py-3">
+    <form onSubmit={(event) => void add(event).catch(showFailure)} className="flex items-center gap-2 py-3">
       <div className="min-w-0 flex-1">
         <TextField
           aria-label={t("inbox.senders")}

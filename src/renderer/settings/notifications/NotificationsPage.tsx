@@ -4,7 +4,7 @@ import { useT } from "../../i18n/useT";
 import { editSettingsPart } from "../../store/edits";
 import { useStore } from "../../store/store";
 import { visibleTabs } from "../../store/tabs";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { HelpLink } from "../../ui/HelpLink";
 import { SettingBlock, SettingGroup, SettingSwitch } from "../SettingRow";
 import { TabChoice } from "../TabChoice";
@@ -25,7 +25,7 @@ export function NotificationsPage() {
   const canStartAtLogin = useStore((state) => state.features.startAtLogin);
   // Asked each time, since a tray can come and go.
   const [hasTray, setHasTray] = useState(true);
-  useEffect(() => void mail.shell.features().then(({ tray }) => setHasTray(tray), tellFailure), []);
+  useEffect(() => void mail.shell.features().then(({ tray }) => setHasTray(tray), showFailure), []);
   const toggle = (key: Switched, anchor: string = key) => ({
     anchor,
     checked: current[key],

@@ -1,7 +1,7 @@
 import { BellOff } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useT } from "../../i18n/useT";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
 
 /** Warns when the operating system is blocking notifications. */
@@ -19,9 +19,9 @@ export function SystemHint() {
           <BellOff aria-hidden className="size-4 shrink-0 text-caution" />
           {t(blocked.allOff ? "settings.winBlockedAll" : "settings.winBlocked")}
           <Button
-            look="quiet"
+            variant="quiet"
             size="sm"
-            onClick={() => void mail.shell.openNotificationSettings().catch(tellFailure)}
+            onClick={() => void mail.shell.openNotificationSettings().catch(showFailure)}
           >
             {t("settings.winOpen")}
           </Button>

@@ -91,7 +91,7 @@ export function RuleForm({ rule, onChange, onSave, onCancel }: RuleFormProps) {
         onClick={() => change({ actions: [...actions, { kind: "star" }] })}
       />
       <div className="flex gap-2 pt-1">
-        <Button type="submit" look="primary">
+        <Button type="submit" variant="primary">
           {t("rules.save")}
         </Button>
         <Button onClick={onCancel}>{t("common.cancel")}</Button>
@@ -102,7 +102,7 @@ export function RuleForm({ rule, onChange, onSave, onCancel }: RuleFormProps) {
 
 function AddRow({ text, onClick }: { text: string; onClick: () => void }) {
   return (
-    <Button look="quiet" size="sm" onClick={onClick} className="-ml-2.5 self-start">
+    <Button variant="quiet" size="sm" onClick={onClick} className="-ml-2.5 self-start">
       {text}
     </Button>
   );

@@ -4,7 +4,7 @@ import type { Rule } from "../../../common/records/rules";
 import { formatNumber } from "../../format/numbers";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
 import { Checkbox } from "../../ui/Checkbox";
 import { classes } from "../../ui/classes";
@@ -105,7 +105,7 @@ function RunNow({ disabled }: { disabled: boolean }) {
       const text = n === 0 ? "rules.noneMatched" : n === 1 ? "rules.applied" : "rules.appliedPlural";
       useStore.getState().showToast(t(text, { n: formatNumber(n) }));
     } catch (error) {
-      tellFailure(error);
+      showFailure(error);
     } finally {
       setRunning(false);
     }

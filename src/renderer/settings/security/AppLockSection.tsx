@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from "react";
 import type { LockState } from "../../../common/records/security";
 import { useT } from "../../i18n/useT";
 import { editSettingsPart } from "../../store/edits";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
 import { SettingGroup, SettingSelect, SettingSwitch } from "../SettingRow";
 import { useSettings } from "../useSettings";
@@ -68,7 +68,7 @@ export function AppLockSection() {
         onChange={(n) => change({ idleMinutes: Number(n) })}
       />
       <div className="py-3">
-        <Button disabled={!isOn} onClick={() => void mail.security.lock().catch(tellFailure)}>
+        <Button disabled={!isOn} onClick={() => void mail.security.lock().catch(showFailure)}>
           {t("security.lock.lockNow")}
         </Button>
       </div>

@@ -5,7 +5,7 @@ import type { CertificateLists } from "../../../common/records/security";
 import { numericDate } from "../../format/dates";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { askConfirm } from "../../ui/ask";
 import { Button } from "../../ui/Button";
 import { IconButton } from "../../ui/IconButton";
@@ -44,7 +44,7 @@ export function CertificatesSection({ lists }: { lists: CertificateLists }) {
           empty={t("security.smime.noCas")}
           certificates={lists.cas}
           action={
-            <Button size="sm" onClick={() => void importAuthorities().catch(tellFailure)}>
+            <Button size="sm" onClick={() => void importAuthorities().catch(showFailure)}>
               {t("security.smime.importCa")}
             </Button>
           }
@@ -72,7 +72,7 @@ function OwnCertificate({ from, certificate }: { from: SendingIdentity; certific
         <IconButton
           icon={Trash2}
           label={t("common.remove")}
-          onClick={() => void remove().catch(tellFailure)}
+          onClick={() => void remove().catch(showFailure)}
         />
       )}
     </IdentityKeyRow>
@@ -84,7 +84,7 @@ function CertificateImport({ identityEmail }: { identityEmail: string }) {
   const [path, setPath] = useState<string | null>(null);
   if (path === null) {
     return (
-      <Button size="sm" onClick={() => void mail.security.smimePickFile().then(setPath, tellFailure)}>
+      <Button size="sm" onClick={() => void mail.security.smimePickFile().then(setPath, showFailure)}>
         {t("security.smime.import")}
       </Button>
     );
@@ -131,7 +131,7 @@ function CertificateList({ title, empty, certificates, action }: CertificateList
             icon={Trash2}
             label={t("common.remove")}
             aria-description={email ?? subject}
-            onClick={() => void mail.security.smimeRemove(fingerprint).catch(tellFailure)}
+            onClick={() => void mail.security.smimeRemove(fingerprint).catch(showFailure)}
           />
         </div>
       ))}

@@ -3,7 +3,7 @@ import type { PgpLookupCandidate } from "../../../common/records/security";
 import { displayAddress } from "../../format/addresses";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
 import { TextField } from "../../ui/TextField";
 
@@ -15,7 +15,7 @@ export function FindKeyForm() {
   /** Runs one task at a time and reports failures. */
   const run = async (work: () => Promise<void>) => {
     setBusy(true);
-    await work().catch(tellFailure);
+    await work().catch(showFailure);
     setBusy(false);
   };
   const lookUp = () => run(async () => setFound(await mail.security.pgpLookup(email.trim())));

@@ -1,7 +1,7 @@
 import { type FormEvent, useState } from "react";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
 import { TextArea, TextField } from "../../ui/TextField";
 import { confirmKeyOwners } from "./askWhoseKeys";
@@ -27,7 +27,7 @@ export function KeyImport() {
     event.preventDefault();
     setBusy(true);
     void load()
-      .catch(tellFailure)
+      .catch(showFailure)
       .finally(() => setBusy(false));
   };
   return (

@@ -3,7 +3,7 @@ import type { PgpKey, PgpTrust } from "../../../common/records/keys";
 import { numericDate } from "../../format/dates";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { askConfirm } from "../../ui/ask";
 import { Chip } from "../../ui/Chip";
 import { IconButton } from "../../ui/IconButton";
@@ -54,21 +54,21 @@ export function KeyRow({ ringKey }: { ringKey: PgpKey }) {
         value={trust}
         disabled={hasPrivate}
         options={TRUSTS.map((value) => ({ value, label: t(`security.pgp.trust.${value}`) }))}
-        onChange={(value) => void changeTrust(value).catch(tellFailure)}
+        onChange={(value) => void changeTrust(value).catch(showFailure)}
       />
       <IconButton
         icon={Download}
         label={t("security.pgp.exportPublic")}
-        onClick={() => void save(false).catch(tellFailure)}
+        onClick={() => void save(false).catch(showFailure)}
       />
       {hasPrivate && (
         <IconButton
           icon={KeyRound}
           label={t("security.pgp.exportSecret")}
-          onClick={() => void save(true).catch(tellFailure)}
+          onClick={() => void save(true).catch(showFailure)}
         />
       )}
-      <IconButton icon={Trash2} label={t("common.remove")} onClick={() => void remove().catch(tellFailure)} />
+      <IconButton icon={Trash2} label={t("common.remove")} onClick={() => void remove().catch(showFailure)} />
     </fieldset>
   );
 }

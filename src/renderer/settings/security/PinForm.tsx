@@ -1,7 +1,7 @@
 import { type FormEvent, useState } from "react";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
 import { onEscape } from "../../ui/onEscape";
 import { TextField } from "../../ui/TextField";
@@ -34,7 +34,7 @@ export function PinForm({
     try {
       await mail.security.setPin({ pin, ...(pinSet && { current }) });
     } catch (error) {
-      tellFailure(error);
+      showFailure(error);
       return;
     }
     setCurrent("");
@@ -65,10 +65,10 @@ export function PinForm({
         <div className="flex w-full items-end justify-end gap-2">
           {currentField}
           <Button
-            look="danger"
+            variant="danger"
             className="h-9"
             disabled={current === ""}
-            onClick={() => void removePin().catch(tellFailure)}
+            onClick={() => void removePin().catch(showFailure)}
           >
             {t("security.lock.removePin")}
           </Button>
@@ -85,7 +85,7 @@ export function PinForm({
       {currentField}
       <PinField label={t("security.lock.newPin")} value={pin} onChange={setPin} />
       <PinField label={t("security.lock.confirmPin")} value={again} onChange={setAgain} />
-      <Button type="submit" look="primary" className="h-9" disabled={pin.length < PIN_MIN}>
+      <Button type="submit" variant="primary" className="h-9" disabled={pin.length < PIN_MIN}>
         {t("security.lock.savePin")}
       </Button>
       {pinSet && (

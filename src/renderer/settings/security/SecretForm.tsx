@@ -1,6 +1,6 @@
 import { type FormEvent, type ReactNode, useState } from "react";
 import { useT } from "../../i18n/useT";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { Button } from "../../ui/Button";
 import { onEscape } from "../../ui/onEscape";
 import { TextField } from "../../ui/TextField";
@@ -36,7 +36,7 @@ export function SecretForm({
       await onSubmit(secret);
       onClose();
     } catch (error) {
-      tellFailure(error);
+      showFailure(error);
       setBusy(false);
     }
   };
@@ -55,7 +55,7 @@ export function SecretForm({
         value={secret}
         onChange={(event) => setSecret(event.target.value)}
       />
-      <Button type="submit" look="primary" disabled={busy}>
+      <Button type="submit" variant="primary" disabled={busy}>
         {busy ? busyLabel : submitLabel}
       </Button>
       <Button onClick={onClose}>{t("common.cancel")}</Button>

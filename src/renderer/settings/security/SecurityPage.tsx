@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from "react";
 import type { SecuritySnapshot } from "../../../common/records/security";
-import { tellFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/tellFailure";
 import { AppLockSection } from "./AppLockSection";
 import { CertificatesSection } from "./CertificatesSection";
 import { KeysSection } from "./KeysSection";
@@ -9,7 +9,7 @@ import { PrivacySection } from "./PrivacySection";
 /** The user's and other people's keys, and the app lock. */
 export function SecurityPage() {
   const [snapshot, setSnapshot] = useState<SecuritySnapshot | null>(null);
-  const refresh = useCallback(() => mail.security.snapshot().then(setSnapshot, tellFailure), []);
+  const refresh = useCallback(() => mail.security.snapshot().then(setSnapshot, showFailure), []);
   useEffect(() => {
     void refresh();
     return mail.on("security:changed", () => void refresh());

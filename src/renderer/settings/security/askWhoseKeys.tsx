@@ -47,7 +47,7 @@ function WhoseKeys({ keys, onDone }: { keys: ImportedPgpKey[]; onDone: (confirme
       footer={
         <>
           <Button onClick={() => onDone([])}>{t("common.cancel")}</Button>
-          <Button look="primary" disabled={chosen.size === 0} onClick={() => onDone([...chosen])}>
+          <Button variant="primary" disabled={chosen.size === 0} onClick={() => onDone([...chosen])}>
             {t("security.pgp.useKey")}
           </Button>
         </>

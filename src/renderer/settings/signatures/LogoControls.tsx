@@ -3,7 +3,7 @@ import { useT } from "../../i18n/useT";
 import { Button } from "../../ui/Button";
 import { Select } from "../../ui/Select";
 import { TextField } from "../../ui/TextField";
-import { makeSignaturePicture, pickPicture, tellRefusal } from "./pictures/signaturePicture";
+import { makeSignaturePicture, pickPicture, showPictureError } from "./pictures/signaturePicture";
 
 const POSITIONS = ["left", "right", "top", "bottom"] as const;
 const USUAL_PX = 120;
@@ -26,7 +26,7 @@ export function LogoControls({ logo, onChange }: LogoControlsProps) {
     });
     onChange({ dataUrl: image.dataUrl, alt, position: logo?.position ?? "left", width: image.width });
   };
-  const choose = () => void pick().catch(tellRefusal);
+  const choose = () => void pick().catch(showPictureError);
   return (
     <div className="flex flex-wrap items-center gap-3 border-t px-4 py-3">
       <span className="text-sm font-medium">{t("signature.logo")}</span>
@@ -56,7 +56,7 @@ export function LogoControls({ logo, onChange }: LogoControlsProps) {
           <Button size="sm" onClick={choose}>
             {t("signature.replaceLogo")}
           </Button>
-          <Button size="sm" look="quiet" onClick={() => onChange(null)}>
+          <Button size="sm" variant="quiet" onClick={() => onChange(null)}>
             {t("signature.removeLogo")}
           </Button>
         </>

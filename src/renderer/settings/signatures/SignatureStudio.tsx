@@ -7,7 +7,7 @@ import { useT } from "../../i18n/useT";
 import { askConfirm } from "../../ui/ask";
 import { Button } from "../../ui/Button";
 import { Segments } from "../../ui/Segments";
-import { useLateSave } from "../useLateSave";
+import { useDebouncedSave } from "../useLateSave";
 import { ApplyDesign } from "./designer/ApplyDesign";
 import { Designer } from "./designer/Designer";
 import { designedSignature, formOf } from "./designer/signatureForm";
@@ -27,23 +27,23 @@ interface SignatureStudioProps {
 export function SignatureStudio({ accountId, identity, onSave }: SignatureStudioProps) {
   const t = useT();
   const [open, setOpen] = useState(() => editorFor(identity));
-  const edits = useLateSave(onSave, DEBOUNCE_MS);
+  const edits = useDebouncedSave(onSave, DEBOUNCE_MS);
 
   /** Saves the current editor first, so that going back finds its form unchanged. */
-  const goOn = async (question: MessageKey, next: OpenSignature, patch: () => Partial<Identity>) => {
+  const switchEditor = async (question: MessageKey, next: OpenSignature, patch: () => Partial<Identity>) => {
     if (!(await askConfirm(t(question), t("common.ok")))) return;
-    edits.now();
+    edits.flush();
     onSave(patch());
     setOpen(next);
   };
   const editFreely = (html: string) =>
-    goOn("sigb.confirmCustomize", { mode: "html", html }, () => ({
+    switchEditor("sigb.confirmCustomize", { mode: "html", html }, () => ({
       signatureMode: "html",
       signatureHtml: html,
       signatureText: signatureHtmlToText(html),
     }));
   const startBlank = () =>
-    goOn("sigb.confirmBlank", BLANK, () => ({
+    switchEditor("sigb.confirmBlank", BLANK, () => ({
       signatureMode: "custom",
       signatureHtml: "",
       signatureBody: "",
@@ -51,7 +51,7 @@ export function SignatureStudio({ accountId, identity, onSave }: SignatureStudio
       signatureLogo: null,
     }));
   const backToDesigner = () =>
-    goOn("sigb.confirmBack", { mode: "designer" }, () => designedSignature(formOf(identity), t));
+    switchEditor("sigb.confirmBack", { mode: "designer" }, () => designedSignature(formOf(identity), t));
 
   return (
     <>
@@ -75,20 +75,20 @@ export function SignatureStudio({ accountId, identity, onSave }: SignatureStudio
         <>
           <Designer
             identity={identity}
-            onChange={edits.later}
+            onChange={edits.schedule}
             onCustomize={(html) => void editFreely(html)}
             onBlank={() => void startBlank()}
           />
-          <ApplyDesign accountId={accountId} identity={identity} onBefore={edits.now} />
+          <ApplyDesign accountId={accountId} identity={identity} onBefore={edits.flush} />
         </>
       )}
       {open.mode === "html" && (
         <div>
           <p className="pb-3 text-xs text-pretty text-muted">{t("sigb.customizedNote")}</p>
-          <SignatureHtmlEditor html={open.html} onChange={edits.later} />
+          <SignatureHtmlEditor html={open.html} onChange={edits.schedule} />
         </div>
       )}
-      {open.mode === "custom" && <SignatureEditor start={open} onChange={edits.later} />}
+      {open.mode === "custom" && <SignatureEditor start={open} onChange={edits.schedule} />}
       {open.mode !== "designer" && (
         <Button className="self-start" icon={WandSparkles} onClick={() => void backToDesigner()}>
           {t(open.mode === "html" ? "sigb.backToDesigner" : "sigb.useDesigner")}

@@ -4,7 +4,7 @@ import { escapeHtml } from "../../../common/escapeHtml";
 import { isImageBomb } from "../../../common/heavyPicture";
 import { pluginFileAddress, pluginIdOf, pluginOrigin } from "../../../common/plugins/address";
 import { isActivePlugin, type PluginRecord } from "../../../common/records/plugins";
-import type { PageAnswer, PageRequest } from "../../../desktop/desktop";
+import type { PageRequest, PageResponse } from "../../../desktop/desktop";
 import { safeEntryName } from "../package/zip";
 import { FileBudget } from "./fileBudget";
 
@@ -67,7 +67,7 @@ export class PluginPages {
   }
 
   /** Null for requests that neither come from a plug-in nor ask for a file of one. */
-  async answer({ url, frame }: Pick<PageRequest, "url" | "frame">): Promise<PageAnswer | null> {
+  async answer({ url, frame }: Pick<PageRequest, "url" | "frame">): Promise<PageResponse | null> {
     const asker = frame ? pluginIdOf(frame) : null;
     const pluginId = asker ?? pluginIdOf(url);
     if (pluginId === null) return null;

@@ -18,7 +18,7 @@ const DOMAIN =
   /^(?:(?:\*\.)?(?:[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?\.)+[a-z]{2,63}|localhost|\d{1,3}(?:\.\d{1,3}){3})$/i;
 const SHORT_ID = /^[\w.:-]+$/;
 /** Permissions that had another name once. */
-const FORMER_PERMISSIONS = new Map([["account.zm47", "account.kestro"]]);
+const LEGACY_PERMISSIONS = new Map([["account.zm47", "account.kestro"]]);
 /** Far more than a manifest needs. It also bounds the fields without a limit of their own, and the list of issues. */
 const MANIFEST_MAX = 64 * 1024;
 
@@ -63,7 +63,7 @@ const extensionPoints = z.strictObject({
 });
 
 const currentPermissions = (given: unknown) =>
-  Array.isArray(given) ? given.map((name) => FORMER_PERMISSIONS.get(name) ?? name) : given;
+  Array.isArray(given) ? given.map((name) => LEGACY_PERMISSIONS.get(name) ?? name) : given;
 
 const manifestSchema = z.strictObject({
   id: z

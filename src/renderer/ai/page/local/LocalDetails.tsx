@@ -8,7 +8,7 @@ import { useSettings } from "../../../settings/useSettings";
 import { Button } from "../../../ui/Button";
 import { Choices } from "../../shared/Choices";
 import { editLocalAi } from "../../shared/editAi";
-import { tellAiFailure } from "../../shared/tellAiFailure";
+import { showAiFailure } from "../../shared/tellAiFailure";
 import { TestRow } from "../TestRow";
 import type { Runtime } from "../useRuntime";
 import { Hardware } from "./Hardware";
@@ -70,7 +70,7 @@ function Engine({ local, ollama, reload }: EngineProps) {
         ]}
       />
       <div className="flex justify-end pt-1">
-        <Button look="quiet" size="sm" onClick={() => mail.ai.detectOllama().then(reload, tellAiFailure)}>
+        <Button variant="quiet" size="sm" onClick={() => mail.ai.detectOllama().then(reload, showAiFailure)}>
           {t("aip.local.ollamaRefresh")}
         </Button>
       </div>

@@ -5,11 +5,11 @@ import type { LocalModelView, ModelDownloadState } from "../../../../common/reco
 import { formatBytes } from "../../../format/numbers";
 import { currentLocale } from "../../../i18n/t";
 import { type Translate, useT } from "../../../i18n/useT";
-import { tellFailure } from "../../../toasts/tellFailure";
+import { showFailure } from "../../../toasts/tellFailure";
 import { Button } from "../../../ui/Button";
 import { Chip } from "../../../ui/Chip";
 import { ProgressBar } from "../../../ui/ProgressBar";
-import { tellAiFailure } from "../../shared/tellAiFailure";
+import { showAiFailure } from "../../shared/tellAiFailure";
 import { deleteModel } from "./deleteModel";
 
 interface ModelRowProps {
@@ -47,7 +47,7 @@ export function ModelRow({ model, download }: ModelRowProps) {
           type="button"
           aria-label={`${t("aip.models.licence")}: ${name}`}
           className="text-accent hover:underline"
-          onClick={() => mail.shell.openExternal(licenseUrl).catch(tellFailure)}
+          onClick={() => mail.shell.openExternal(licenseUrl).catch(showFailure)}
         >
           {t("aip.models.licence")}
         </button>
@@ -75,20 +75,20 @@ function ModelButtons({ model: { id, name, installed }, status }: ModelButtonsPr
       key={key}
       size="sm"
       aria-label={`${t(label)}: ${name}`}
-      onClick={() => run().catch(tellAiFailure)}
+      onClick={() => run().catch(showAiFailure)}
     >
       {t(label)}
     </Button>
   );
   const download = () => mail.ai.modelDownload(id);
   // Always the same button, so that it keeps the focus when its action changes.
-  const goOn = (label: MessageKey, run = download) => button(label, run, "go on");
+  const mainButton = (label: MessageKey, run = download) => button(label, run, "go on");
   return (
     <>
-      {!installed && !status && goOn("aip.models.download")}
-      {!installed && status === "error" && goOn("aip.models.retry")}
-      {status === "downloading" && goOn("aip.models.pause", () => mail.ai.modelPause(id))}
-      {status === "paused" && goOn("aip.models.resume")}
+      {!installed && !status && mainButton("aip.models.download")}
+      {!installed && status === "error" && mainButton("aip.models.retry")}
+      {status === "downloading" && mainButton("aip.models.pause", () => mail.ai.modelPause(id))}
+      {status === "paused" && mainButton("aip.models.resume")}
       {status &&
         ["downloading", "verifying", "paused"].includes(status) &&
         button("aip.models.cancel", () => mail.ai.modelCancel(id))}

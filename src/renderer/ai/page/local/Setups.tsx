@@ -6,7 +6,7 @@ import { useT } from "../../../i18n/useT";
 import { Button } from "../../../ui/Button";
 import { classes } from "../../../ui/classes";
 import { Spinner } from "../../../ui/Spinner";
-import { tellAiFailure } from "../../shared/tellAiFailure";
+import { showAiFailure } from "../../shared/tellAiFailure";
 import { progressText } from "./ModelRow";
 
 const MODEL_SETS = {
@@ -60,11 +60,11 @@ function ModelSet({ id, runtime: { models, downloads }, isSuggested }: SetupProp
       </h3>
       <p className="flex-1 text-xs text-pretty text-muted">{t(`aip.setup.${id}Hint`)}</p>
       <Button
-        look={isSuggested && !isDone ? "primary" : "plain"}
+        variant={isSuggested && !isDone ? "primary" : "plain"}
         disabled={isDone || isBusy}
         onClick={() => {
           setAsked(true);
-          mail.ai.modelSetup(id).catch(tellAiFailure);
+          mail.ai.modelSetup(id).catch(showAiFailure);
         }}
         className="self-start"
       >

@@ -75,7 +75,12 @@ export function ApplyDesign({ accountId, identity, onBefore }: ApplyDesignProps)
               </div>
             );
           })}
-          <Button look="primary" disabled={chosen.length === 0} onClick={() => void apply()} className="mt-3">
+          <Button
+            variant="primary"
+            disabled={chosen.length === 0}
+            onClick={() => void apply()}
+            className="mt-3"
+          >
             {t("sigb.applyGo", { n: formatNumber(chosen.length) })}
           </Button>
         </div>

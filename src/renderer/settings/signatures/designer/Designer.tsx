@@ -57,7 +57,7 @@ export function Designer({ identity, onChange, onCustomize, onBlank }: DesignerP
           />
         </label>
         {details.accent.toLowerCase() !== DEFAULT_SIGNATURE_ACCENT && (
-          <Button look="quiet" size="sm" onClick={() => change({ accent: DEFAULT_SIGNATURE_ACCENT })}>
+          <Button variant="quiet" size="sm" onClick={() => change({ accent: DEFAULT_SIGNATURE_ACCENT })}>
             {t("sigb.resetAccent")}
           </Button>
         )}

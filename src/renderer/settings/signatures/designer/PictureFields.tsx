@@ -10,7 +10,7 @@ import {
   type MadePicture,
   makeSignaturePicture,
   pickPicture,
-  tellRefusal,
+  showPictureError,
 } from "../pictures/signaturePicture";
 import { PictureField } from "./PictureField";
 
@@ -23,7 +23,7 @@ interface FieldProps {
 
 const toast = (text: string) => useStore.getState().showToast(text);
 
-function tellSize({ image, bytes }: MadePicture): void {
+function showPictureSize({ image, bytes }: MadePicture): void {
   const kb = formatNumber(Math.max(1, Math.round(bytes / 1024)));
   toast(now("sigb.resized", { w: image.naturalWidth, h: image.naturalHeight, kb }));
 }
@@ -35,7 +35,7 @@ function usePictureMaker(kind: PictureKind, image: SignatureImage | null | undef
   const source = useRef<string | null>(null);
   const whileBusy = async (work: () => Promise<void>) => {
     setBusy(true);
-    await work().catch(tellRefusal);
+    await work().catch(showPictureError);
     setBusy(false);
   };
   const make = (from: string, plate = false) =>
@@ -53,7 +53,7 @@ export function PhotoField({ details, isShown, onChange }: FieldProps) {
       if (!picked) return;
       const made = await make(picked.dataUrl);
       onChange(made.image);
-      tellSize(made);
+      showPictureSize(made);
     });
   return (
     <PictureField
@@ -84,7 +84,7 @@ export function LogoField({ details, isShown, onChange }: FieldProps) {
         toast(now("sigb.plateAuto"));
       } else {
         onChange(made.image);
-        tellSize(made);
+        showPictureSize(made);
       }
       source.current = picked.dataUrl;
     });
@@ -92,7 +92,7 @@ export function LogoField({ details, isShown, onChange }: FieldProps) {
     whileBusy(async () => {
       const made = await make(source.current ?? logo!.dataUrl, plate);
       onChange(plate ? { ...made.image, darkOnTransparent: logo!.darkOnTransparent } : made.image);
-      tellSize(made);
+      showPictureSize(made);
     });
   return (
     <PictureField

@@ -19,7 +19,7 @@ class PictureRefused extends Error {
   }
 }
 
-export function tellRefusal(error: unknown): void {
+export function showPictureError(error: unknown): void {
   const why = error instanceof PictureRefused ? error.why : "unreadable";
   useStore.getState().showToast(t(`sigb.err.${why}`));
 }

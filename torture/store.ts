@@ -13,7 +13,7 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { MADE_UP_ACCOUNTS, MADE_UP_FOLDERS, madeUpMail } from "../bench/lib/madeUpMail";
-import { finishMigration, migrateUserData } from "../src/core/files/formerFolders";
+import { finishMigration, migrateUserData } from "../src/core/files/legacyFolders";
 import { MailDb } from "../src/core/mailDb";
 import { type Encryptor, FileSecretStore } from "../src/core/secrets/secretStore";
 import { isPlaintextSqlite } from "../src/core/store/encryption";

@@ -2,7 +2,7 @@
  * The page's end of the bridge. This module must load before the rest of the page. It defines the page's two
  * interfaces to the core: `mail` and `nuveloFiles`.
  */
-import { Emitter } from "../common/signals";
+import { Emitter } from "../common/emitter";
 import { ChunkReader } from "../common/wire/decode";
 import { ChunkSender } from "../common/wire/sender";
 import { base64 } from "./base64";

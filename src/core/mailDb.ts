@@ -19,7 +19,7 @@ import * as search from "./mail/search";
 import * as snippets from "./mail/snippets";
 import * as snoozes from "./mail/snoozes";
 import * as storedPaths from "./mail/storedPaths";
-import { listDuplicates } from "./mail/views";
+import { listDuplicates } from "./mail/virtualFolders";
 import { PluginStore } from "./plugins/pluginStore";
 import { RULES } from "./rules/ruleTable";
 import * as keys from "./secure/keyRows";

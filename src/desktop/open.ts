@@ -1,8 +1,8 @@
 import type { Desktop, DesktopOptions, WindowOptions } from "./desktop";
-import { endPreviousBrowser } from "./linux/formerBrowser";
 import { claimInstance as claimOnLinux } from "./linux/instance";
 import { startMainBrowser, windowProfile } from "./linux/mainBrowser";
 import { PageServer } from "./linux/pageServer";
+import { endPreviousBrowser } from "./linux/previousBrowser";
 
 export { isInstalled } from "./linux/installedProgram.mjs";
 

@@ -1,4 +1,4 @@
-import { isImageBomb } from "../common/heavyPicture";
+import { isImageBomb } from "../common/imageBomb";
 import type { PageRequest, PageResponse, RemoteFetch } from "./desktop";
 
 const PICTURE_BYTES_MAX = 20 * 1024 * 1024;

@@ -2,7 +2,7 @@ import { mkdirSync } from "node:fs";
 import { finishRemoval } from "./accounts/accounts";
 import { startWorker } from "./accounts/workers";
 import { backgroundSettled, type EngineContext, type EngineService, inBackground } from "./context";
-import { resetDecisions } from "./mail/renewStored";
+import { resetDecisions } from "./mail/upgradeStored";
 
 const TICK_MS = 30_000;
 const BACKGROUND_LIMIT_MS = 1000;

@@ -3,7 +3,7 @@ import type { AppearanceAnswer, AppearanceRequest } from "../common/records/shel
 import { GLASS_MATERIAL, resolveTheme } from "../common/theme";
 import type { Desktop, MainWindow } from "../desktop/desktop";
 import type { EngineContext } from "../engine/context";
-import type { Feature } from "../engine/subject";
+import type { Feature } from "../engine/feature";
 
 /** The window's colour behind its page, so that it never flashes white. */
 export const SOLID_WINDOW_BG = { light: "#f6f8fa", dark: "#0e141b" };

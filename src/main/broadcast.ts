@@ -1,6 +1,6 @@
 import type { Emit, EventListeners, EventName } from "../bridge/contract";
 import type { BridgeServer } from "../bridge/core";
-import { Emitter } from "../common/signals";
+import { Emitter } from "../common/emitter";
 
 /** All events of the core go through here: first to listeners in the core itself, then to the window. */
 export class Broadcast {

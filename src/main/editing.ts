@@ -2,7 +2,7 @@ import type { Emit } from "../bridge/contract";
 import { EDITING_ACTIONS } from "../common/records/shell";
 import type { Desktop, MainWindow } from "../desktop/desktop";
 import type { EngineContext } from "../engine/context";
-import type { Feature } from "../engine/subject";
+import type { Feature } from "../engine/feature";
 
 const WANTED_LANGUAGES = ["en-US", "en-GB", "th", "th-TH"];
 

@@ -8,7 +8,7 @@ import { DbStartupError, prepareMailDb } from "../core/store/startupCheck";
 import { dbStartupStrings } from "../core/store/startupTexts";
 import type { Desktop } from "../desktop/desktop";
 import type { Environment } from "./env";
-import { adoptLegacyFolders } from "./formerData";
+import { adoptLegacyFolders } from "./legacyData";
 import { applyAddressOverrides } from "./serviceAddresses";
 import { StartFailure } from "./startFailure";
 

@@ -1,5 +1,5 @@
 import type { EngineContext } from "../engine/context";
-import type { Feature } from "../engine/subject";
+import type { Feature } from "../engine/feature";
 
 /** Handles the window's requests to the host program. */
 export function shellFeature({ deps }: EngineContext, { hasPlugins }: { hasPlugins: boolean }) {

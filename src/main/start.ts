@@ -8,7 +8,7 @@ import { errorText } from "../common/errors";
 import type { Desktop, DesktopOptions } from "../desktop/desktop";
 import { claimInstance, isInstalled, openDesktop } from "../desktop/open";
 import { applyLegacyEnv, type Environment, readEnvironment } from "./env";
-import { moveLegacyData } from "./formerData";
+import { moveLegacyData } from "./legacyData";
 import { RotatingLog } from "./log/rotatingLog";
 import type { Program } from "./program";
 import { showStartFailure } from "./startFailure";

@@ -6,7 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { DBus } from "../../src/desktop/linux/bus";
+import { DBus } from "../../src/desktop/linux/dbus";
 import { startBus, startDisplay, type TestBus, type TestDisplay } from "../display";
 import { accountOn, RunningProgram, spawnCore } from "../runProgram";
 import { mailServers } from "../servers/mailServers";

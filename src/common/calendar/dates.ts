@@ -1,5 +1,5 @@
 import type { CalendarDate } from "../records/calendar";
-import { type EmbeddedZones, ownZoneToInstant } from "./ownZones";
+import { type EmbeddedZones, ownZoneToInstant } from "./embeddedZones";
 import { WINDOWS_ZONES } from "./windowsZones";
 
 const DAY = /^(\d{4})(\d{2})(\d{2})/;

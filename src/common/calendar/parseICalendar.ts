@@ -9,7 +9,7 @@ import {
   PARTSTATS,
 } from "../records/calendar";
 import { endAfter, readDate, readDuration } from "./dates";
-import { type EmbeddedZones, readOwnZones } from "./ownZones";
+import { type EmbeddedZones, readOwnZones } from "./embeddedZones";
 
 interface ContentLine {
   name: string;

@@ -2,7 +2,7 @@ import type { HtmlDoc, HtmlElement } from "../html/parseHtml";
 import { BLOCK, elAt, type HtmlLine, hasVisible, htmlLines } from "../html/visibleText";
 import type { History } from "./historyInText";
 import { headingAt } from "./lines";
-import { findMarker, isQuoteLike, type Marker } from "./marks";
+import { findMarker, isQuoteLike, type Marker } from "./quoteMarkup";
 
 const LEADING_CHARS = 2_000_000;
 const QUOTED_CHARS = 400_000;

@@ -4,7 +4,7 @@ import { ContactStore } from "../contacts/contactStore";
 import { LabelStore } from "../labels/labelStore";
 import { RiskStore } from "../risk/riskStore";
 import { Store } from "../store/store";
-import { OutboxCache } from "./outboxIndex";
+import { OutboxCache } from "./outboxCache";
 
 /**
  * The store that mail queries use: it assigns a message its tab, verdict and people as the message is

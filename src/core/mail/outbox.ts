@@ -1,8 +1,8 @@
 import type { OutboxItem, OutboxKind, OutboxPayload } from "../../common/records/outbox";
 import { newId, nowIso } from "../ids";
 import { json } from "../store/rows";
+import { withLookupKeys } from "./lookupKeys";
 import type { MailStore } from "./mailStore";
-import { withLookupKeys } from "./outboxMarks";
 import { deleteQueuedMessage } from "./queuedMessages";
 
 const FIRST_WAIT_MS = 5000;

@@ -1,4 +1,4 @@
-import { serveWork } from "../threads/serveWork";
+import { serveWork } from "../workerThreads/serveWork";
 import { parseRfc822 } from "./parse";
 
 serveWork({ parseRfc822 });

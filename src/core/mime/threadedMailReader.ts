@@ -1,4 +1,4 @@
-import { onThread } from "../threads/workThread";
+import { onThread } from "../workerThreads/workThread";
 import type { MailReader } from "./parse";
 
 /** Reads mail on a thread of its own, since a large message takes a second. */

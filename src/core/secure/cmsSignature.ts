@@ -3,9 +3,9 @@ import * as asn1js from "asn1js";
 import * as pkijs from "pkijs";
 import { Refusal } from "../../common/codedError";
 import { distrustReason } from "./certificateChain";
-import { isIssuedTo } from "./certificateNames";
 import { type CertificateInfo, certInfo, readCertificate } from "./certificates";
 import { isSignedBy } from "./cmsSignatureCheck";
+import { isIssuedTo } from "./isIssuedTo";
 
 /** One of the user's certificates with its key, and the authorities sent along with its signatures. */
 export interface SmimeSigner {

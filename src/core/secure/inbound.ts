@@ -1,9 +1,9 @@
 import type { SecurityOutcome } from "../../common/records/security";
 import { parseAutocrypt } from "./autocrypt";
-import { isIssuedTo } from "./certificateNames";
 import type { CertificateInfo } from "./certificates";
 import { detectPgp, detectSmime } from "./detect";
 import { asBuffer, headerValue } from "./entity";
+import { isIssuedTo } from "./isIssuedTo";
 import type { DesktopKeyring, HarvestMaterial } from "./keyRing";
 import type { MailCrypto } from "./mailCrypto";
 import type { PgpLayerResult } from "./pgp";

@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { type PublicFetch, publicFetch } from "../publicFetch";
-import { readBytes } from "../readAnswer";
+import { readBytes } from "../readResponse";
 import type { MailCrypto } from "./mailCrypto";
 import type { PgpKeyInfo } from "./pgpKeys";
 

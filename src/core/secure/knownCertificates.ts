@@ -1,7 +1,7 @@
 import type { Certificate } from "../../common/records/keys";
 import type { MailDb } from "../mailDb";
-import { isIssuedTo } from "./certificateNames";
 import { identityAddresses } from "./identityAddresses";
+import { isIssuedTo } from "./isIssuedTo";
 import { toCertificate } from "./keyRecords";
 import type { MailCrypto } from "./mailCrypto";
 

@@ -11,10 +11,10 @@ import type {
 } from "../../common/records/security";
 import type { MailDb } from "../mailDb";
 import type { SecretStore } from "../secrets/secretStore";
-import { isIssuedTo } from "./certificateNames";
 import { asBuffer } from "./entity";
 import { identityAddresses } from "./identityAddresses";
 import { type InboundContext, type UnwrappedMessage, unwrapInbound } from "./inbound";
+import { isIssuedTo } from "./isIssuedTo";
 import { lookupKey } from "./keyLookup";
 import { toAuthority, toCertificate } from "./keyRecords";
 import { DesktopKeyring } from "./keyRing";

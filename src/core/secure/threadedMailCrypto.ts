@@ -1,4 +1,4 @@
-import { onThread } from "../threads/workThread";
+import { onThread } from "../workerThreads/workThread";
 import type { MailCrypto } from "./mailCrypto";
 
 /** The same operations on a thread of their own, so that a large message doesn't block the window. */

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import Database from "better-sqlite3-multiple-ciphers";
-import { serveWork } from "../threads/serveWork";
+import { serveWork } from "../workerThreads/serveWork";
 import { FREE, type Log, RUNNING } from "./checkpointState";
 
 const BURST_MS = 200;

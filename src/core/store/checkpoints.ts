@@ -1,5 +1,5 @@
 import { statSync } from "node:fs";
-import { onThread } from "../threads/workThread";
+import { onThread } from "../workerThreads/workThread";
 import { FREE, type Log, RUNNING, STOPPED } from "./checkpointState";
 import type { CheckpointWork } from "./checkpointThread";
 

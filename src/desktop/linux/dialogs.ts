@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { CodedError } from "../../common/codedError";
 import type { Dialogs, FileFilter } from "../desktop";
-import { type DBus, variantValue } from "./bus";
+import { type DBus, variantValue } from "./dbus";
 import type { Display } from "./display";
 
 const PORTAL = {

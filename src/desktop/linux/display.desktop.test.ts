@@ -2,7 +2,7 @@ import { execFileSync, spawn } from "node:child_process";
 import { expect, onTestFinished, test } from "vitest";
 import { endProcess, startDisplay } from "../../../test/display";
 import { Display } from "./display";
-import { NativeWindow } from "./windowFrame";
+import { NativeWindow } from "./nativeWindow";
 
 test("without the screen-saver extension, the idle time counts from the last input in our window", async () => {
   const screen = await startDisplay("800x600", "-extension", "MIT-SCREEN-SAVER");

@@ -1,14 +1,14 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { Emitter } from "../../common/signals";
+import { Emitter } from "../../common/emitter";
 import type { Desktop, DesktopEvents, DesktopOptions, Notifications } from "../desktop";
 import { systemExtras } from "../extras";
 import { PrivateClipboard } from "../privateClipboard";
 import { fetchPicture } from "../remotePictures";
 import { forkWorker } from "../worker";
 import type { Browser } from "./browser";
-import { DBus } from "./bus";
 import { XClipboard } from "./clipboard";
+import { DBus } from "./dbus";
 import { SystemDialogs } from "./dialogs";
 import { Display } from "./display";
 import { windowIcon } from "./icon";

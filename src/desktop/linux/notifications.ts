@@ -1,6 +1,6 @@
 import { escapeMarkup } from "../../common/escapeHtml";
 import type { Notification, Notifications, ShownNotification } from "../desktop";
-import type { DBus } from "./bus";
+import type { DBus } from "./dbus";
 
 const SERVICE = {
   destination: "org.freedesktop.Notifications",

@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
-import type { Emitter } from "../../common/signals";
+import type { Emitter } from "../../common/emitter";
 import type { DesktopEvents } from "../desktop";
-import { type DBus, variantValue } from "./bus";
+import { type DBus, variantValue } from "./dbus";
 
 const LOGIN = {
   destination: "org.freedesktop.login1",

@@ -2,8 +2,8 @@ import { rm } from "node:fs/promises";
 import type { SignInOptions, SignInResult } from "../desktop";
 import { type Browser, startBrowser } from "./browser";
 import type { DevToolsSession } from "./devtools";
+import { NativeWindow } from "./nativeWindow";
 import { attachPage, type PageWindowHost, refuseNewWindows } from "./pageWindow";
-import { NativeWindow } from "./windowFrame";
 
 const CANCELLED: SignInResult = { ok: false, error: "cancelled" };
 

@@ -2,9 +2,9 @@ import { existsSync } from "node:fs";
 import { createRequire } from "node:module";
 import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { onThread } from "../../core/threads/workThread";
+import { onThread } from "../../core/workerThreads/workThread";
 import type { Spelling } from "../desktop";
-import { sortBySimilarity } from "./likeness";
+import { sortBySimilarity } from "./sortBySimilarity";
 import type { Dictionary, SpellingWork } from "./spellingThread";
 
 type Language = Dictionary & { language: string };

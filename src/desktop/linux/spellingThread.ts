@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import nspell, { type Checker } from "nspell";
-import { serveWork } from "../../core/threads/serveWork";
+import { serveWork } from "../../core/workerThreads/serveWork";
 
 /** A language's word list (`dic`) and its rules for word forms (`aff`). */
 export interface Dictionary {

@@ -1,5 +1,5 @@
 import type { Theme } from "../desktop";
-import { type DBus, variantValue } from "./bus";
+import { type DBus, variantValue } from "./dbus";
 
 const SETTINGS = {
   destination: "org.freedesktop.portal.Desktop",

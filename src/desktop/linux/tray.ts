@@ -1,5 +1,5 @@
 import type { Pixels, Tray, TrayItem, TrayOptions, Unsubscribe } from "../desktop";
-import type { BusInterface, DBus } from "./bus";
+import type { BusInterface, DBus } from "./dbus";
 
 const WATCHER = "org.kde.StatusNotifierWatcher";
 const ITEM = "org.kde.StatusNotifierItem";

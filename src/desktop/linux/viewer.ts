@@ -1,9 +1,10 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { Emitter } from "../../common/signals";
+import { Emitter } from "../../common/emitter";
 import type { PageResponse, SecondaryWindow, Unsubscribe, ViewerOptions } from "../desktop";
 import { type Browser, startBrowser } from "./browser";
 import type { DevToolsSession } from "./devtools";
+import { NativeWindow } from "./nativeWindow";
 import {
   attachPage,
   type PageWindowHost,
@@ -12,7 +13,6 @@ import {
   refuseNewWindows,
 } from "./pageWindow";
 import { interceptRequests } from "./requests";
-import { NativeWindow } from "./windowFrame";
 
 /** A port that nothing listens on. */
 const NOWHERE = 9;

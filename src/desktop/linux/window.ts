@@ -1,5 +1,5 @@
+import { Emitter } from "../../common/emitter";
 import type { EditingAction, EditingMenuInfo } from "../../common/records/shell";
-import { Emitter } from "../../common/signals";
 import type {
   GraphicsDevice,
   MainWindow,
@@ -13,15 +13,15 @@ import type { Browser } from "./browser";
 import type { DevToolsSession } from "./devtools";
 import { graphicsDevices } from "./graphics";
 import { LeaveDialog } from "./leaveDialog";
+import { NativeWindow } from "./nativeWindow";
 import { PageCover } from "./pageCover";
 import { PageHealth } from "./pageHealth";
 import { FRAME_SCRIPTS, PAGE_SCRIPT, WINDOW_BINDING } from "./pageScripts";
 import { PAGE_ORIGIN, type PageServer } from "./pageServer";
 import { attachPage, type PageWindowHost, paintBackground, refuseNewWindows } from "./pageWindow";
-import { takeScreenshot } from "./picture";
 import { DevToolsPort } from "./port";
 import { interceptRequests, type RequestHandler } from "./requests";
-import { NativeWindow } from "./windowFrame";
+import { takeScreenshot } from "./screenshot";
 
 interface MainWindowHost extends PageWindowHost {
   startBrowser: () => Browser;

@@ -8,7 +8,7 @@ import { newId, nowIso } from "../../core/ids";
 import { discover } from "../../providers/imap/discover";
 import { type OAuthTokens, runOAuth } from "../../providers/imap/oauth";
 import { type EngineContext, inBackground } from "../context";
-import type { Feature } from "../subject";
+import type { Feature } from "../feature";
 import { contactsSecretRef } from "./credentials";
 import { testAccount } from "./testAccount";
 import { startWorker } from "./workers";

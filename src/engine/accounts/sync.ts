@@ -1,5 +1,5 @@
 import type { EngineContext } from "../context";
-import type { Feature } from "../subject";
+import type { Feature } from "../feature";
 
 export function syncFeature({ store, workers, statuses }: EngineContext) {
   return {

@@ -14,11 +14,11 @@ import type { MessageRef, MessageSummary } from "../../common/records/messages";
 import { blockPattern, senderDomain } from "../../core/blocking/address";
 import { nowIso } from "../../core/ids";
 import type { EngineContext, EngineService } from "../context";
+import type { Feature } from "../feature";
 import { idsOf } from "../mail/affectedMail";
 import { moveTo } from "../mail/changeMail";
 import { Steps } from "../mail/steps";
 import { ViewCopies } from "../mail/viewCopies";
-import type { Feature } from "../subject";
 import type { Inverse } from "../undoStack";
 
 /** The filters on the accounts' mail servers, which block senders even while this program is closed. */

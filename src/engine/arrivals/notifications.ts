@@ -5,8 +5,8 @@ import type { MessageSummary } from "../../common/records/messages";
 import { findSignInCode, looksLikeCodeMail } from "../../common/signInCode";
 import { notifiableMail } from "../../core/notifiableMail";
 import { type EngineContext, type EngineService, inBackground } from "../context";
+import type { Feature } from "../feature";
 import { idsOf } from "../mail/affectedMail";
-import type { Feature } from "../subject";
 
 const CODE_CLEAR_MS = 60_000;
 const BODY_WAIT_MS = 4000;

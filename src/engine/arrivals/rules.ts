@@ -6,15 +6,15 @@ import type { MovedToFolder, MovedToTab } from "../../common/records/moves";
 import { newId, nowIso } from "../../core/ids";
 import { planRules, type RulePlan, workingRules } from "../../core/rules/plan";
 import { inTurns } from "../../core/turns";
-import { isAccountWide } from "../../providers/imap/worker/troubles";
+import { isAccountWide } from "../../providers/imap/worker/errorKinds";
 import type { EngineContext, EngineService } from "../context";
+import type { Feature } from "../feature";
 import { ActionLog } from "../mail/actionLog";
 import { idsOf, movedItem } from "../mail/affectedMail";
 import { putInTab } from "../mail/categories";
 import { applyFlags, moveMail, moveTo } from "../mail/changeMail";
 import { changeLabels } from "../mail/labels";
 import { Steps } from "../mail/steps";
-import type { Feature } from "../subject";
 
 const NEWEST = 500;
 

@@ -5,8 +5,8 @@ import { type CategoryCounts, INBOX_CATEGORIES, type SortingState } from "../../
 import { noCounts } from "../../core/categories/categoryCounts";
 import { clearSortedMarker, sortAccount, sortedMarker } from "../../core/categories/firstSorting";
 import { type EngineContext, type EngineService, inBackground } from "../context";
+import type { Feature } from "../feature";
 import { redrawInboxes } from "../mail/affectedMail";
-import type { Feature } from "../subject";
 
 const PAUSE_MS = 10;
 const SCREEN_MIN = 1000;

@@ -1,7 +1,7 @@
 import { SizeLimits } from "../../providers/imap/sizeLimits";
 import { serversOf } from "../accounts/credentials";
 import type { EngineContext, EngineService } from "../context";
-import type { Feature } from "../subject";
+import type { Feature } from "../feature";
 import { calendarRequests } from "./calendar";
 import { composeRequests } from "./compose";
 import { ComposeFiles } from "./composeFiles";

@@ -1,6 +1,6 @@
 import { extname } from "node:path";
 import { escapeHtml } from "../../common/escapeHtml";
-import { blockRemotePictures } from "../../common/html/disarmPictures";
+import { blockRemotePictures } from "../../common/html/blockRemotePictures";
 import { htmlToText } from "../../common/html/htmlToText";
 import { normalizeContentId } from "../../common/html/shownPictures";
 import { addressedIdentity, identityOf, sendingIdentity } from "../../common/identities";

@@ -2,7 +2,7 @@ import { htmlToText } from "../../common/html/htmlToText";
 import { textToHtml } from "../../common/textToHtml";
 import { newId, nowIso } from "../../core/ids";
 import type { EngineContext } from "../context";
-import type { Feature } from "../subject";
+import type { Feature } from "../feature";
 
 /** Stored pieces of mail that the composer inserts. */
 export function templatesFeature({ store }: EngineContext) {

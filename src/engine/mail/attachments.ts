@@ -3,7 +3,7 @@ import { isDecompressionBomb } from "../../common/pictureSize";
 import { dataUrl } from "../../core/files/dataUrl";
 import { savedFileName } from "../../core/files/fileNames";
 import type { EngineContext } from "../context";
-import type { Feature } from "../subject";
+import type { Feature } from "../feature";
 import { AttachmentFiles } from "./attachmentFiles";
 import { ReceivedFiles } from "./content";
 import { Preview } from "./preview";

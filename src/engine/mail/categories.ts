@@ -3,8 +3,8 @@ import { type CategorySource, type InboxCategory, isInboxCategory } from "../../
 import { senderKey } from "../../core/categories/senderKey";
 import type { CategoryChange } from "../../providers/imap/worker/workerContext";
 import type { EngineContext, EngineService } from "../context";
+import type { Feature } from "../feature";
 import { localDraftId } from "../letters/localDrafts";
-import type { Feature } from "../subject";
 import type { Inverse } from "../undoStack";
 import { movedItem, redrawInboxes, touchFolders } from "./affectedMail";
 import { changeChosen } from "./chosenMail";

@@ -1,7 +1,7 @@
 import { Refusal } from "../../common/codedError";
 import type { EngineContext } from "../context";
+import type { Feature } from "../feature";
 import { localDraftId } from "../letters/localDrafts";
-import type { Feature } from "../subject";
 import type { Inverse } from "../undoStack";
 import { redrawInboxes, touchFolders } from "./affectedMail";
 import { changeChosen } from "./chosenMail";

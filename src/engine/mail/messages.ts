@@ -6,10 +6,10 @@ import type { Conversation, OlderResult, OlderScope } from "../../common/records
 import { inTurns } from "../../core/turns";
 import { visibleThread } from "../../core/visibleThread";
 import type { EngineContext } from "../context";
+import type { Feature } from "../feature";
 import { BEING_SENT } from "../letters/letterStates";
 import type { Letters } from "../letters/letters";
 import { localDraftId } from "../letters/localDrafts";
-import type { Feature } from "../subject";
 import { actOnMail } from "./actOnMail";
 import { applyFlags } from "./changeMail";
 import { changeChosen } from "./chosenMail";

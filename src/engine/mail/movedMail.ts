@@ -2,7 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { FolderRole } from "../../common/records/accounts";
 import type { MessageSummary } from "../../common/records/messages";
 import { nowIso } from "../../core/ids";
-import { isVirtualFolder } from "../../core/mail/views";
+import { isVirtualFolder } from "../../core/mail/virtualFolders";
 import type { EngineContext } from "../context";
 import { messageContent } from "./content";
 

@@ -1,6 +1,6 @@
 import { groupBy } from "../../common/groupBy";
 import type { MessageSummary } from "../../common/records/messages";
-import { isVirtualFolder } from "../../core/mail/views";
+import { isVirtualFolder } from "../../core/mail/virtualFolders";
 import type { EngineContext } from "../context";
 import { idsOf } from "./affectedMail";
 

@@ -1,7 +1,7 @@
 import type { Folder } from "../../common/records/accounts";
 import type { BulkOp } from "../../common/records/bulk";
 import type { MessageSummary } from "../../common/records/messages";
-import { isVirtualFolder, VIRTUAL_FOLDER_ROLES } from "../../core/mail/views";
+import { isVirtualFolder, VIRTUAL_FOLDER_ROLES } from "../../core/mail/virtualFolders";
 import type { EngineContext } from "../context";
 import { destinationOf, isMove } from "./changeMail";
 

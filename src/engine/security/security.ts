@@ -1,7 +1,7 @@
 import { open, readFile } from "node:fs/promises";
 import type { UpdateStatus } from "../../common/records/updates";
 import type { EngineContext } from "../context";
-import type { Feature } from "../subject";
+import type { Feature } from "../feature";
 
 /** Information that the security page shows besides the keys and the lock. */
 interface Neighbours {

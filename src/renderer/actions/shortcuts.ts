@@ -4,7 +4,7 @@ import type { MessageKey } from "../../common/i18n/english";
 import { FOCUS_SEARCH_EVENT } from "../list/ListTopBar";
 import { QUOTE_TOGGLE_EVENT } from "../reader/MailFrame";
 import { scrollOpenText, selectOpenText } from "../reader/openText";
-import { isListHidden } from "../store/coversList";
+import { isListHidden } from "../store/isOnePane";
 import { UNIFIED_INBOX } from "../store/state";
 import { useStore } from "../store/store";
 import { isSearch } from "../store/views";

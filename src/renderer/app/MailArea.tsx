@@ -1,8 +1,8 @@
 import { MessageList } from "../list/MessageList";
 import { ReadingPane } from "../reader/ReadingPane";
 import { useStore } from "../store/store";
-import { ErrorBoundary } from "../ui/Boundary";
 import { classes } from "../ui/classes";
+import { ErrorBoundary } from "../ui/ErrorBoundary";
 
 /** The list and the open message, side by side, one above the other, or one at a time. */
 export function MailArea() {

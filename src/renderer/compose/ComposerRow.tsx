@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import { useStore } from "../store/store";
-import { ErrorBoundary } from "../ui/Boundary";
+import { ErrorBoundary } from "../ui/ErrorBoundary";
 import { useCardSizes } from "./useCardSizes";
 
 /** The editor is nearly as large as the rest of the window's code, so it loads afterwards, or on demand. */

@@ -1,9 +1,9 @@
 import type { Editor } from "@tiptap/core";
 import { EditorContent } from "@tiptap/react";
 import type { CSSProperties } from "react";
-import { useComposeTextStyle } from "./composeLook";
+import { useComposeTextStyle } from "./composeTextStyle";
+import { focusEnd } from "./editor/focusEnd";
 import { darkInk } from "./editor/formats";
-import { focusEnd } from "./editor/writeBelow";
 
 export function MessageBody({ editor }: { editor: Editor }) {
   const { font, sizePx, color } = useComposeTextStyle();

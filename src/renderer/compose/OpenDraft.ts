@@ -1,7 +1,7 @@
 import type { Draft } from "../../common/records/drafts";
 import { SerialQueue } from "../../common/serialQueue";
 import { useStore } from "../store/store";
-import { toStored } from "./outgoing";
+import { toStored } from "./toOutgoing";
 
 /**
  * The draft of one compose window. It is kept in the store, where plug-ins, look-ups and other controls

@@ -4,12 +4,12 @@ import type { Draft } from "../../common/records/drafts";
 import { useT } from "../i18n/useT";
 import { explainError } from "../store/explainError";
 import { useStore } from "../store/store";
-import { showFailure } from "../toasts/tellFailure";
-import { hasUserContent } from "./editor/isWritten";
+import { showFailure } from "../toasts/showFailure";
+import { hasUserContent } from "./editor/hasUserContent";
 import { contentOf } from "./editor/useComposeEditor";
 import type { OpenDraft } from "./OpenDraft";
-import { toStored } from "./outgoing";
 import { releasePictures } from "./pagePictures";
+import { toStored } from "./toOutgoing";
 
 const AUTOSAVE_MS = 3000;
 

@@ -7,12 +7,12 @@ import { explainError } from "../store/explainError";
 import { useStore } from "../store/store";
 import { askConfirm } from "../ui/ask";
 import type { OpenDraft } from "./OpenDraft";
-import { toOutgoing, toStored } from "./outgoing";
 import { askSizeChoice } from "./size/askSizeChoice";
 import { pluginOffers } from "./size/pluginOffers";
 import { shrinkCandidates } from "./size/shrinkPictures";
 import { overText, sizeState } from "./size/sizeState";
 import type { Size } from "./size/useSize";
+import { toOutgoing, toStored } from "./toOutgoing";
 import { canSendAt } from "./tools/useSchedule";
 
 interface SendingOptions {

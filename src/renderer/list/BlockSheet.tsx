@@ -5,7 +5,7 @@ import { formatNumber } from "../format/numbers";
 import { type Translate, useT } from "../i18n/useT";
 import { LONG_UNDO_MS, newestUndo } from "../store/notices";
 import { useStore } from "../store/store";
-import { showFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/showFailure";
 import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
 import { HelpLink } from "../ui/HelpLink";

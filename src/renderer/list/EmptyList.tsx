@@ -5,7 +5,7 @@ import { Peek } from "../mascot/Peek";
 import { useStore } from "../store/store";
 import { tabKey } from "../store/tabs";
 import { EmptyIcon } from "../ui/EmptyIcon";
-import { useHasTabs } from "./useTabbed";
+import { useHasTabs } from "./useHasTabs";
 
 export function EmptyList() {
   const t = useT();

@@ -9,7 +9,7 @@ import { CountingText } from "../ui/CountingText";
 import { ProgressBar } from "../ui/ProgressBar";
 import { useBackToList } from "../ui/useBackToList";
 import { listTitle } from "./listName";
-import { useHasTabs } from "./useTabbed";
+import { useHasTabs } from "./useHasTabs";
 
 /** A running job of at least this size shows its progress in the list. */
 const BULK_PROGRESS_MIN = 200;

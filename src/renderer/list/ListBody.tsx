@@ -1,21 +1,21 @@
 import { type KeyboardEvent, useEffect, useMemo, useRef } from "react";
 import { useT } from "../i18n/useT";
 import { useAccountLabels } from "../people/usePeople";
-import { isOnePane } from "../store/coversList";
-import { setVisibleRange } from "../store/onScreen";
+import { isOnePane } from "../store/isOnePane";
 import { useStore } from "../store/store";
 import { rowTabTag } from "../store/tabs";
 import { usePreviews } from "../store/usePreviews";
 import { isDraftRow } from "../store/views";
-import { ErrorBoundary } from "../ui/Boundary";
+import { setVisibleRange } from "../store/visibleRows";
+import { ErrorBoundary } from "../ui/ErrorBoundary";
 import { EmptyList } from "./EmptyList";
 import { ListEnd, useIsFirstSync } from "./ListEnd";
 import { listTitle } from "./listName";
 import { MessageRow, type RowActions } from "./MessageRow";
+import { useHasTabs } from "./useHasTabs";
 import { usePaging } from "./usePaging";
 import { useRowWindow } from "./useRowWindow";
 import { useScrollPosition } from "./useScrollPosition";
-import { useHasTabs } from "./useTabbed";
 
 /** Three lines of text plus the row's vertical padding, by density. */
 const ROW_HEIGHT = { comfortable: 80, compact: 72 };

@@ -1,11 +1,11 @@
 import { PanelBottom, PanelRight, RefreshCw, Rows3, Search, X } from "lucide-react";
 import { type KeyboardEvent, useEffect, useRef } from "react";
 import type { AppSettings } from "../../common/records/settings";
-import { PlainWordsSearch } from "../ai/places";
+import { PlainWordsSearch } from "../ai/slots";
 import { useT } from "../i18n/useT";
 import { editSettings } from "../store/edits";
 import { useStore } from "../store/store";
-import { showFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/showFailure";
 import { focusMessageList } from "../ui/focusMessageList";
 import { IconButton } from "../ui/IconButton";
 import { TextField } from "../ui/TextField";

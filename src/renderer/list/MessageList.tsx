@@ -1,4 +1,4 @@
-import { PriorityBar, SearchConditions } from "../ai/places";
+import { PriorityBar, SearchConditions } from "../ai/slots";
 import { useStore } from "../store/store";
 import { classes } from "../ui/classes";
 import { CategoryTabs } from "./CategoryTabs";
@@ -7,7 +7,7 @@ import { ListBody } from "./ListBody";
 import { ListHeader } from "./ListHeader";
 import { ListTopBar } from "./ListTopBar";
 import { PriorityFilters } from "./PriorityFilters";
-import { useHasTabs } from "./useTabbed";
+import { useHasTabs } from "./useHasTabs";
 
 const SHAPES = {
   right: "h-full w-[25rem] shrink-0 border-r max-lg:w-full max-lg:border-r-0",

@@ -7,7 +7,7 @@ import { Avatar } from "../avatars/Avatar";
 import { useT } from "../i18n/useT";
 import { trustRing } from "../people/risk";
 import { useAccount, useRowPeople } from "../people/usePeople";
-import { prefetchMail } from "../reader/readAhead";
+import { prefetchMail } from "../reader/prefetchMail";
 import { MAIL_DRAG } from "../sidebar/mailDrop";
 import { useStore } from "../store/store";
 import { Checkbox } from "../ui/Checkbox";

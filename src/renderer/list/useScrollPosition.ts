@@ -1,6 +1,6 @@
 import { useLayoutEffect, useMemo, useRef } from "react";
 import type { MessageSummary } from "../../common/records/messages";
-import { isOnePane } from "../store/coversList";
+import { isOnePane } from "../store/isOnePane";
 import { useStore } from "../store/store";
 
 /** The list's state when another screen replaced it. */

@@ -1,3 +1,4 @@
+import { Backgrounds, COLOUR_STOP, computedColour } from "./backgrounds";
 import {
   darkenBackground,
   luminance,
@@ -8,7 +9,6 @@ import {
   toCss,
   WHITE,
 } from "./colours";
-import { Backgrounds, COLOUR_STOP, computedColour } from "./grounds";
 
 /** In a huge mail, the elements after this many keep their colours. */
 const ELEMENTS_MAX = 6000;

@@ -1,7 +1,7 @@
 import { t } from "../i18n/t";
 import { adaptForDark, adaptToBlockedBackgrounds } from "./adaptForDark";
+import { fitFrameHeight } from "./fitFrameHeight";
 import { foldToken, setQuoteOpen } from "./foldMarkup";
-import { fitFrameHeight } from "./followHeight";
 import { type FrameOptions, frameDocument } from "./frameDocument";
 import type { CleanBody } from "./prepareBody";
 

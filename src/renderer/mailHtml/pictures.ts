@@ -1,5 +1,5 @@
-import { isSvgBomb } from "../../common/drawings";
 import { normalizeContentId } from "../../common/html/shownPictures";
+import { isSvgBomb } from "../../common/svgBomb";
 
 export const PLACEHOLDER = "data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==";
 

@@ -1,4 +1,4 @@
-import { showFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/showFailure";
 import { pressedKey } from "../ui/pressedKey";
 import { undoForCopy } from "./adaptForDark";
 import { pillAt } from "./foldMarkup";

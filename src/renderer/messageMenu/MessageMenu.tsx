@@ -5,7 +5,7 @@ import { useStore } from "../store/store";
 import { Menu } from "../ui/Menu";
 import { Actions, backToList, FolderChooser, Tabs } from "./MessageMenuItems";
 import { Labels } from "./MessageMenuLabels";
-import { menuChoices } from "./menuTargets";
+import { menuChoices } from "./menuChoices";
 
 /** The context menu of one or more messages. */
 export function MessageMenu() {

@@ -11,7 +11,7 @@ import { tabKey, visibleTabs } from "../store/tabs";
 import { folderLabel } from "../store/views";
 import { focusMessageList } from "../ui/focusMessageList";
 import { MenuHeading, MenuItem, MenuOption, MenuSeparator } from "../ui/Menu";
-import type { MenuTargets } from "./menuTargets";
+import type { MenuTargets } from "./menuChoices";
 
 /** Closes the menu and returns the focus to the list. */
 export function backToList(): void {

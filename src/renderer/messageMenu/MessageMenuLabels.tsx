@@ -2,7 +2,7 @@ import { Plus, Settings2 } from "lucide-react";
 import { useEffect, useId, useRef, useState } from "react";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
-import { showFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/showFailure";
 import { MenuItem, MenuSeparator } from "../ui/Menu";
 import { backToList, Group, type GroupProps } from "./MessageMenuItems";
 

@@ -1,13 +1,13 @@
 import { useEffect } from "react";
 import { RestoreSheet } from "./account/RestoreSheet";
 import { SignInSheet } from "./account/SignInSheet";
-import { relayFrameMessages } from "./bridge/bridge";
-import { subscribeToPlugins } from "./followPlugins";
+import { relayFrameMessages } from "./frames/frameMessages";
 import { InstallDialog } from "./install/InstallDialog";
 import { usePluginStore } from "./pluginStore";
+import { subscribeToPlugins } from "./subscribeToPlugins";
 import { BackgroundFrames } from "./surfaces/BackgroundFrames";
 import { PluginDialog } from "./surfaces/PluginDialog";
-import { usePluginCommands } from "./useOfferedActions";
+import { usePluginCommands } from "./usePluginCommands";
 
 let started = false;
 

@@ -8,7 +8,7 @@ import {
   type PluginRecord,
 } from "../../common/records/plugins";
 import { type AccountActions, accountActions } from "./account/accountActions";
-import { noteClosed } from "./bridge/politeness";
+import { noteClosed } from "./frames/uiLimits";
 import { type InstallActions, installActions } from "./install/installActions";
 
 /** The action to resume once the user has signed in. */

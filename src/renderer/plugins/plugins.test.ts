@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { CatalogueEntry } from "../../common/records/plugins";
-import { partOf } from "./bridge/drafts";
-import { mayOpenAgain, noteClosed, runUserCommand } from "./bridge/politeness";
-import { estimateSize, MESSAGE_SIZE_MAX } from "./bridge/weight";
 import { describePluginError } from "./describePluginError";
+import { partOf } from "./frames/drafts";
+import { estimateSize, MESSAGE_SIZE_MAX } from "./frames/messageSize";
+import { mayOpenAgain, noteClosed, runUserCommand } from "./frames/uiLimits";
 import { findEntries } from "./settings/catalogue";
 
 beforeEach(() => void vi.useFakeTimers());

@@ -3,7 +3,7 @@ import { errorText } from "../../common/errors";
 import type { PluginCommandContext } from "../../common/records/plugins";
 import { t } from "../i18n/t";
 import { useStore } from "../store/store";
-import { runUserCommand } from "./bridge/politeness";
+import { runUserCommand } from "./frames/uiLimits";
 
 /** Runs a plug-in command that the user chose, and reports any failure. `name` is the plug-in's name. */
 export async function runPluginCommand(

@@ -1,9 +1,9 @@
 import { useLayoutEffect, useRef, useState } from "react";
 import type { MessageSummary } from "../../common/records/messages";
-import { ThreadHelp } from "../ai/places";
+import { ThreadHelp } from "../ai/slots";
 import { useStore } from "../store/store";
 import { usePreviews } from "../store/usePreviews";
-import { ErrorBoundary } from "../ui/Boundary";
+import { ErrorBoundary } from "../ui/ErrorBoundary";
 import { type CardActions, MessageCard } from "./MessageCard";
 import { useThread } from "./useThread";
 

@@ -18,7 +18,7 @@ import { useT } from "../i18n/useT";
 import { Banner } from "../ui/Banner";
 import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
-import { restoreLostFocus } from "../ui/passOnFocus";
+import { restoreLostFocus } from "../ui/restoreLostFocus";
 import { Spinner } from "../ui/Spinner";
 import { AnswerRow } from "./AnswerRow";
 import { answeredText, PARTSTAT_CLASS, partstatText, useOwnIdentities } from "./attendance";

@@ -1,7 +1,7 @@
 import { useT } from "../i18n/useT";
 import { linkTextForWarning, urlForWarning } from "../mailHtml/links";
 import type { SuspiciousLink } from "../mailHtml/takeOverInput";
-import { showFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/showFailure";
 import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
 

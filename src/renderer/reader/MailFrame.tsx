@@ -4,8 +4,8 @@ import { setQuoteOpen } from "../mailHtml/foldMarkup";
 import { foldLabels, showFrame, type WrittenFrame } from "../mailHtml/mailFrames";
 import type { CleanBody } from "../mailHtml/prepareBody";
 import { handleFrameInput, type SuspiciousLink } from "../mailHtml/takeOverInput";
-import { suspectUntilPainted, withSuspect } from "../recovery/drawing";
-import { suspectFrame } from "../recovery/markFrame";
+import { suspectFrame } from "../recovery/suspectFrame";
+import { suspectUntilPainted, withSuspect } from "../recovery/suspects";
 import { usePalette } from "../theme/usePalette";
 
 /** Toggles the earlier messages of the focused card. */

@@ -3,7 +3,7 @@ import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { tabKey } from "../store/tabs";
 import { folderLabel } from "../store/views";
-import { showFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/showFailure";
 import { Button } from "../ui/Button";
 
 /** Says where the open message went after it left the list, and offers to move it back. */

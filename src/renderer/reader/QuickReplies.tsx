@@ -2,7 +2,7 @@ import { Zap } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { Template } from "../../common/records/templates";
 import { useStore } from "../store/store";
-import { showFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/showFailure";
 import { Button } from "../ui/Button";
 
 /** Answers with a template at the press of a button. */

@@ -4,7 +4,7 @@ import type { Target } from "../actions/action";
 import { ACTIONS } from "../actions/mailActions";
 import { AddedTools, MoreActions, Tools } from "../actions/Tools";
 import { useT } from "../i18n/useT";
-import { PluginMessageActions } from "../plugins/places";
+import { PluginMessageActions } from "../plugins/slots";
 import { useStore } from "../store/store";
 import { messageRole } from "../store/views";
 import { classes } from "../ui/classes";

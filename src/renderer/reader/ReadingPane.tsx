@@ -2,16 +2,16 @@ import { AlarmClock, Mail } from "lucide-react";
 import { useEffect } from "react";
 import type { MessageSummary } from "../../common/records/messages";
 import { useT } from "../i18n/useT";
-import { PluginSidebar } from "../plugins/places";
+import { PluginSidebar } from "../plugins/slots";
 import { snoozeMoment } from "../snooze/snoozeTimes";
 import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
 import { Conversation } from "./Conversation";
 import { MovedNote } from "./MovedNote";
+import { prefetchMail } from "./prefetchMail";
 import { QuickReplies } from "./QuickReplies";
 import { ReaderToolbar } from "./ReaderToolbar";
-import { prefetchMail } from "./readAhead";
 
 /** The open message with the rest of its conversation. */
 export function ReadingPane() {

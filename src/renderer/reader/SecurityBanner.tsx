@@ -4,7 +4,7 @@ import type { SecurityOutcome } from "../../common/records/security";
 import { displayAddress } from "../format/addresses";
 import { fullDate } from "../format/dates";
 import { type Translate, useT } from "../i18n/useT";
-import { showFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/showFailure";
 import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
 

@@ -5,7 +5,7 @@ import type { MessageBody } from "../../common/records/messages";
 import { findSignInCode } from "../../common/signInCode";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
-import { showFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/showFailure";
 import { Button } from "../ui/Button";
 import { HelpLink } from "../ui/HelpLink";
 

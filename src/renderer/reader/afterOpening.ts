@@ -1,5 +1,5 @@
 import { useStore } from "../store/store";
-import { prefetchMail } from "./readAhead";
+import { prefetchMail } from "./prefetchMail";
 
 /**
  * The cards that have been read since their conversation was opened. Each marks its message read only once,

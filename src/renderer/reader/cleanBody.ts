@@ -6,7 +6,7 @@ import { stripTracking } from "../../common/tracking/marks";
 import { mapParts, splitBody, threadContext, wholeBody } from "../mailHtml/foldQuotes";
 import { type CleanBody, prepareBody } from "../mailHtml/prepareBody";
 import { loadsPictures } from "../people/risk";
-import { withSuspect } from "../recovery/drawing";
+import { withSuspect } from "../recovery/suspects";
 import type { MessageContent } from "./useMessageContent";
 
 /**

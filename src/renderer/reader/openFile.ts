@@ -1,7 +1,7 @@
 import type { Attachment } from "../../common/records/messages";
 import { t } from "../i18n/t";
 import { useStore } from "../store/store";
-import { showFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/showFailure";
 
 /** The actions on a received file. Each shows the reason if it fails. */
 

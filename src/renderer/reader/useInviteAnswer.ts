@@ -4,7 +4,7 @@ import type { CalendarEvent, InviteAnswer, InviteResponse } from "../../common/r
 import type { Attachment, MessageSummary } from "../../common/records/messages";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
-import { showFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/showFailure";
 import { partstatText } from "./attendance";
 
 export type Answer = InviteAnswer["partstat"];

@@ -6,7 +6,7 @@ import { explainServerError } from "../store/explainError";
 import { type Store, useStore } from "../store/store";
 import { afterClosing, afterOpening } from "./afterOpening";
 import { inlinePictures } from "./dataUrls";
-import { prefetchedMail } from "./readAhead";
+import { prefetchedMail } from "./prefetchMail";
 
 export interface MessageContent {
   body: MessageBody | null;

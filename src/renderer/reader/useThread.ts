@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from "react";
 import type { MessageSummary } from "../../common/records/messages";
 import { reuseUnchanged } from "../store/rows";
 import { useStore } from "../store/store";
-import { prefetchedMail } from "./readAhead";
+import { prefetchedMail } from "./prefetchMail";
 
 /** The conversation of the open message, read again whenever its account's mail changes. */
 export function useThread(active: MessageSummary) {

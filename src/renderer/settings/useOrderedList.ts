@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from "react";
-import { showFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/showFailure";
 
 interface ListRequests<Item> {
   list(): Promise<Item[]>;

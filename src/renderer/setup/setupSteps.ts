@@ -4,7 +4,7 @@ import type { OAuthProvider } from "../../common/records/sync";
 import { isValidEmail } from "../format/addresses";
 import { whenUnlocked } from "../store/edits";
 import { useStore } from "../store/store";
-import { showFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/showFailure";
 import { applyPreset, findServers } from "./findServers";
 import { accountInput, isBlocked } from "./setupForm";
 import { cancelStep, setError, startStep, useSetup } from "./setupStore";

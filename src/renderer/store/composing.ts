@@ -1,11 +1,11 @@
 import { draftIdFromMessageId } from "../../common/draftMessageIds";
+import { Emitter } from "../../common/emitter";
 import type { Draft } from "../../common/records/drafts";
 import type { MessageSummary } from "../../common/records/messages";
-import { Emitter } from "../../common/signals";
 import { fullDate } from "../format/dates";
 import { t } from "../i18n/t";
-import { setLetterSource } from "../recovery/letterMarks";
-import { bufferTyping, discardTyping } from "../ui/typedAhead";
+import { setLetterSource } from "../recovery/letterSuspects";
+import { bufferTyping, discardTyping } from "../ui/typingBuffer";
 import { newestUndo, SHORT_UNDO_MS } from "./notices";
 import type { GetStore, SetStore, Store } from "./store";
 

@@ -1,7 +1,7 @@
 import type { Account, Identity } from "../../common/records/accounts";
 import type { AccountPatch } from "../../common/records/requests";
 import type { AppSettings } from "../../common/records/settings";
-import { showFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/showFailure";
 import { useStore } from "./store";
 
 /** The settings whose value is a record of its own. */

@@ -6,7 +6,7 @@ import { t } from "../i18n/t";
 import { wholeSelection } from "./bulk";
 import { alwaysFileAction } from "./movedMail";
 import { LONG_UNDO_MS, newestUndo, SHORT_UNDO_MS } from "./notices";
-import { optimisticChanges } from "./rowChanges";
+import { optimisticChanges } from "./optimisticChanges";
 import type { GetStore, SetStore } from "./store";
 import { categoriesForTab, commonSender, tabKey, tabScope } from "./tabs";
 import { findFolder } from "./views";

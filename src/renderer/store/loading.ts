@@ -1,6 +1,5 @@
 import type { MessageSummary } from "../../common/records/messages";
 import { listDeep, listOlder, listQuery, olderScope, PAGE_SIZE, readRow } from "./listRequests";
-import { refreshVisibleRows } from "./onScreen";
 import { holdOpenMessage } from "./openMessage";
 import { withChangesSince } from "./recentChanges";
 import { reuseUnchanged } from "./rows";
@@ -8,6 +7,7 @@ import type { ViewState } from "./state";
 import type { GetStore, SetStore } from "./store";
 import { shownCategories, tabScope } from "./tabs";
 import { viewKey } from "./views";
+import { refreshVisibleRows } from "./visibleRows";
 
 export interface LoadingActions {
   /** Reloads the list for the current view and tab. */

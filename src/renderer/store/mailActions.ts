@@ -5,7 +5,7 @@ import { formatNumber } from "../format/numbers";
 import { t } from "../i18n/t";
 import { wholeSelection } from "./bulk";
 import { newestUndo, SHORT_UNDO_MS } from "./notices";
-import { optimisticChanges } from "./rowChanges";
+import { optimisticChanges } from "./optimisticChanges";
 import type { GetStore, SetStore } from "./store";
 import { messageRole, viewRole } from "./views";
 

@@ -1,6 +1,6 @@
 import type { Recovery } from "../../common/records/drawing";
 import { t } from "../i18n/t";
-import { queueDrawing } from "../recovery/drawing";
+import { queueDrawing } from "../recovery/suspects";
 import type { GetStore } from "./store";
 
 /** If this page replaces one that hung or crashed, says so and reopens the letters that were open. */

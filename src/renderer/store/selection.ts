@@ -1,5 +1,5 @@
 import type { MessageSummary } from "../../common/records/messages";
-import { isListHidden } from "./coversList";
+import { isListHidden } from "./isOnePane";
 import type { GetStore, SetStore } from "./store";
 
 export const SELECT_FILTERS = ["all", "none", "read", "unread", "starred", "unstarred"] as const;

@@ -2,7 +2,7 @@ import type { MessageSummary } from "../../common/records/messages";
 import { wakeTime } from "../format/dates";
 import { t } from "../i18n/t";
 import { newestUndo, SHORT_UNDO_MS } from "./notices";
-import { optimisticChanges } from "./rowChanges";
+import { optimisticChanges } from "./optimisticChanges";
 import type { GetStore, SetStore } from "./store";
 import { findFolder, folderLabel } from "./views";
 

@@ -3,7 +3,7 @@ import { createPortal } from "react-dom";
 import type { TrackedMessage } from "../../common/records/tracking";
 import { useT } from "../i18n/useT";
 import { HelpLink } from "../ui/HelpLink";
-import { STOP_BUBBLING } from "../ui/keepInside";
+import { STOP_BUBBLING } from "../ui/stopBubbling";
 import { type Placement, placePanel } from "./placement";
 import type { Names } from "./summaries";
 import { TrackingTimelineView } from "./TrackingTimelineView";

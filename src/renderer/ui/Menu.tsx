@@ -13,10 +13,10 @@ import {
 import { classes } from "./classes";
 import { type Anchor, isNestedPanel, type Placement } from "./floating";
 import { isTextField } from "./isTextField";
-import { STOP_BUBBLING } from "./keepInside";
 import { MENU_ROW } from "./menuRow";
-import { type OpenerProps, PanelButton } from "./Opener";
+import { type OpenerProps, PanelButton } from "./PanelButton";
 import { useReturnFocus } from "./returnFocus";
+import { STOP_BUBBLING } from "./stopBubbling";
 
 interface MenuProps extends Placement {
   anchor: Anchor;

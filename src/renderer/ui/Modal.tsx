@@ -8,12 +8,12 @@ import {
   useLayoutEffect,
   useRef,
 } from "react";
-import { ErrorBoundary } from "./Boundary";
 import { classes } from "./classes";
-import { STOP_BUBBLING } from "./keepInside";
+import { ErrorBoundary } from "./ErrorBoundary";
 import { useModalStack } from "./openModals";
-import { restoreLostFocus } from "./passOnFocus";
+import { restoreLostFocus } from "./restoreLostFocus";
 import { useReturnFocus } from "./returnFocus";
+import { STOP_BUBBLING } from "./stopBubbling";
 
 export interface ModalProps {
   /** Called on Escape and on a click outside the panel. Without it the modal has to be answered. */

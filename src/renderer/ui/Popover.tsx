@@ -3,8 +3,8 @@ import { createPortal } from "react-dom";
 import { classes } from "./classes";
 import { type Anchor, isNestedPanel, openPanels, type Placement, positionPanel } from "./floating";
 import { rememberFocus, restoreFocus } from "./focusMemory";
-import { STOP_BUBBLING } from "./keepInside";
 import { useModalStack } from "./openModals";
+import { STOP_BUBBLING } from "./stopBubbling";
 import { isTabbingOut, tabStops } from "./tabStops";
 
 export interface PopoverProps extends Placement {

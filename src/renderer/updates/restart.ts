@@ -1,7 +1,7 @@
 import type { Draft } from "../../common/records/drafts";
 import type { UpdateInstallResult } from "../../common/records/updates";
 import { useStore } from "../store/store";
-import { showFailure } from "../toasts/tellFailure";
+import { showFailure } from "../toasts/showFailure";
 import { askSendFirst } from "./askSendFirst";
 
 function hasContent({ to, cc, bcc, subject, text, attachments }: Draft): boolean {
@@ -15,7 +15,7 @@ function hasContent({ to, cc, bcc, subject, text, attachments }: Draft): boolean
  */
 export async function requestRestart(): Promise<"restarting" | "not-ready" | "cancelled" | undefined> {
   try {
-    const { toStored } = await import("../compose/outgoing");
+    const { toStored } = await import("../compose/toOutgoing");
     for (const draft of useStore.getState().composers.filter(hasContent)) {
       await mail.compose.saveDraft(toStored(draft));
     }

@@ -3,10 +3,10 @@ import type { AiUsageRecord } from "../../common/records/ai";
 import type { AiPreferences } from "../../common/records/settings";
 import type { MailDb } from "../../core/mailDb";
 import type { EngineContext } from "../../engine/context";
+import type { CurrentRouter } from "./currentRouter";
 import type { LocalAi } from "./localAi";
 import type { AiCall } from "./prompts/features";
 import type { RoutedCompletion } from "./router";
-import type { CurrentRouter } from "./routes";
 
 const LANGUAGES: Record<string, string> = { en: "English", th: "Thai" };
 

@@ -2,12 +2,12 @@ import type { AiProviderId, AiTestResult } from "../../common/records/ai";
 import type { AiKeySettings } from "../../common/records/settings";
 import type { AiContext } from "./aiContext";
 import { AiError } from "./aiError";
+import { keyRef } from "./currentRouter";
 import type { AiRequest } from "./provider";
 import { providerInfo } from "./providers/catalog";
 import { createProvider } from "./providers/createProvider";
 import { gatewayHealth } from "./providers/gateway";
 import { gatewayUnavailable } from "./providers/gatewayErrors";
-import { keyRef } from "./routes";
 
 /** Stores the user's own keys, and tests whether the chosen provider works. */
 

@@ -3,12 +3,12 @@ import type { AiStatusView } from "../../common/records/ai";
 import type { AiRuntimeView, CloudStatus, LastAiRequest } from "../../common/records/localAi";
 import type { AiKeySettings } from "../../common/records/settings";
 import type { AiContext } from "./aiContext";
+import { keyRef } from "./currentRouter";
+import { ExpiringCache } from "./expiringCache";
 import type { InboxIndex } from "./inboxIndex/inboxIndex";
 import type { LocalAi } from "./localAi";
 import { PROVIDERS, providerInfo } from "./providers/catalog";
 import { gatewayHealth } from "./providers/gateway";
-import { ExpiringCache } from "./recentAnswer";
-import { keyRef } from "./routes";
 
 /** The status shown on the AI page. All of it works while AI is off, so that AI can be set up. */
 

@@ -4,7 +4,7 @@ import { errorText } from "../../common/errors";
 import type { Account } from "../../common/records/accounts";
 import { nowIso } from "../../core/ids";
 import { type EngineContext, type EngineService, inBackground } from "../../engine/context";
-import type { Feature } from "../../engine/subject";
+import type { Feature } from "../../engine/feature";
 import { AutoDeleteRun } from "./autoDelete";
 import { serverAutoDeletes } from "./oldMail";
 

@@ -7,7 +7,7 @@ import type {
 } from "../../common/records/contacts";
 import { contactsToken } from "../../engine/accounts/credentials";
 import type { EngineContext } from "../../engine/context";
-import type { Feature } from "../../engine/subject";
+import type { Feature } from "../../engine/feature";
 import { SYNCED_SOURCES } from "./contactSources";
 import { ContactSyncEngine } from "./contactSyncEngine";
 import { importContacts } from "./importContacts";

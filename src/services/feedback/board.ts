@@ -7,7 +7,7 @@ import type {
   FeatureRequestItem,
   FeatureRequestOutcome,
 } from "../../common/records/reports";
-import { readJson } from "../../core/readAnswer";
+import { readJson } from "../../core/readResponse";
 
 const RESPONSE_TIMEOUT_MS = 15_000;
 const TITLE_MIN = 3;

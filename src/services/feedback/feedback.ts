@@ -1,5 +1,5 @@
 import type { EngineContext } from "../../engine/context";
-import type { Feature } from "../../engine/subject";
+import type { Feature } from "../../engine/feature";
 import { FeatureBoard } from "./board";
 
 /** An address at which nothing listens. */

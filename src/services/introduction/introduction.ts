@@ -1,6 +1,6 @@
 import type { IntroStatus, WhatsNewStatus } from "../../common/records/shell";
 import type { EngineContext } from "../../engine/context";
-import type { Feature } from "../../engine/subject";
+import type { Feature } from "../../engine/feature";
 import { joinSeen, validSeen } from "./seenNews";
 
 /** Raising this shows every user the tour again. */

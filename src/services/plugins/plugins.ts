@@ -1,6 +1,6 @@
 import type { Handlers } from "../../bridge/contract";
 import type { EngineContext } from "../../engine/context";
-import type { Feature } from "../../engine/subject";
+import type { Feature } from "../../engine/feature";
 import { readComposeFile } from "./composeFile";
 import type { PluginDependencies } from "./options";
 import type { PluginHost } from "./pluginHost";

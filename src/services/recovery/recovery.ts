@@ -3,9 +3,9 @@ import { textToHtml } from "../../common/textToHtml";
 import { newId } from "../../core/ids";
 import type { PageDelay, PageLoss } from "../../desktop/desktop";
 import type { EngineContext, EngineService } from "../../engine/context";
+import type { Feature } from "../../engine/feature";
 import type { Letters } from "../../engine/letters/letters";
 import { isPlainOnly, showAsPlainText } from "../../engine/mail/plainOnly";
-import type { Feature } from "../../engine/subject";
 import type { PluginHost } from "../plugins/pluginHost";
 import { Blame } from "./blame";
 

@@ -1,6 +1,6 @@
 import { withoutTrailingSlashes } from "../../common/hosts";
 import type { ReportContext } from "../../common/records/reports";
-import { readJson } from "../../core/readAnswer";
+import { readJson } from "../../core/readResponse";
 
 export const REPORT_CONTEXTS = [
   "settings",

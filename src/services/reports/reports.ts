@@ -17,7 +17,7 @@ import { type RedactionContext, redact } from "../../core/redact/redact";
 import { inTurns } from "../../core/turns";
 import { diagnosticAccounts, privateValues } from "../../engine/accounts/diagnostics";
 import { type EngineContext, type EngineService, inBackground } from "../../engine/context";
-import type { Feature } from "../../engine/subject";
+import type { Feature } from "../../engine/feature";
 import { requestBase } from "../tracking/trackingService";
 import { diagnosticsText } from "./diagnosticsText";
 import { HeldItems } from "./heldItems";

@@ -3,7 +3,7 @@ import type { SentPart } from "../../common/records/sync";
 import type { TokenTime, TrackedMessage, TrackedRecipient } from "../../common/records/tracking";
 import { newId, nowIso } from "../../core/ids";
 import { type EngineContext, type EngineService, inBackground } from "../../engine/context";
-import type { Feature } from "../../engine/subject";
+import type { Feature } from "../../engine/feature";
 import { queueTokens, TokenRegistrar } from "./tokenRegistrar";
 import { TrackingPoller } from "./trackingPoller";
 import { registerInstall, TrackingService } from "./trackingService";

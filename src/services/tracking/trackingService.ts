@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { HOSTS, isLegacyHost, withoutTrailingSlashes } from "../../common/hosts";
 import type { TokenTime, TrackingEvent } from "../../common/records/tracking";
-import { readJson } from "../../core/readAnswer";
+import { readJson } from "../../core/readResponse";
 
 const RESPONSE_TIMEOUT_MS = 30_000;
 

@@ -8,7 +8,7 @@ import { withoutTrailingSlashes } from "../../common/hosts";
 import type { UpdateStatus } from "../../common/records/updates";
 import { compareVersions, isNewer, isPreRelease } from "../../common/versions";
 import { isSecureUrl } from "../../core/domains";
-import { readJson } from "../../core/readAnswer";
+import { readJson } from "../../core/readResponse";
 import { verifyDocument } from "../../core/signedDocument";
 
 /** A version that the maker has signed. */

@@ -5,7 +5,7 @@ import type { UpdateInstallResult, UpdateStatus } from "../../common/records/upd
 import { compareVersions, isNewer, isPreRelease } from "../../common/versions";
 import { nowIso } from "../../core/ids";
 import { type EngineContext, type EngineService, inBackground } from "../../engine/context";
-import { BuildRetries } from "./failedBuilds";
+import { BuildRetries } from "./buildRetries";
 import type { Offer, UpdateFeed } from "./updateFeed";
 import { UpdatePrompt } from "./updatePrompt";
 

@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { errorText } from "../../common/errors";
 import type { EngineContext } from "../../engine/context";
-import type { Feature } from "../../engine/subject";
+import type { Feature } from "../../engine/feature";
 import { UpdateFeed } from "./updateFeed";
 import { type PendingLetters, Updater, type UpdaterOptions } from "./updater";
 import { UpdateScheduler } from "./updateScheduler";

@@ -11,13 +11,13 @@ import type { FolderState } from "../cursor";
 import { BodyDownloads } from "./bodyDownloads";
 import { Delivery } from "./delivery";
 import { DraftCopies } from "./draftCopies";
+import { isAccountWide } from "./errorKinds";
 import { syncFolderList } from "./folderList";
 import { FolderUpdates } from "./folderUpdates";
 import { InboxWatch } from "./inboxWatch";
 import { OutboxReplay } from "./outboxReplay";
 import { RemoteMail } from "./remoteMail";
 import { SentCopies } from "./sentCopies";
-import { isAccountWide } from "./troubles";
 import {
   type SyncWorkerEvents,
   type SyncWorkerOptions,

@@ -11,8 +11,8 @@ import { wrapperVerdict } from "../../../core/secure/inbound";
 import { nextTurn } from "../../../core/turns";
 import { type FetchedBody, MailboxRebuiltError } from "../../mailProvider";
 import { isUid } from "../uids";
-import { recordReadReceipt } from "./readReceipt";
-import { isAccountWide } from "./troubles";
+import { isAccountWide } from "./errorKinds";
+import { recordReadReceipt } from "./recordReadReceipt";
 import type { WorkerContext } from "./workerContext";
 
 type Content = Omit<FetchedBody, "raw" | "isMdn">;

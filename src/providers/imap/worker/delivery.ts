@@ -3,8 +3,8 @@ import type { FileSentPayload, OutboxItem, SendEnvelope, SendPayload } from "../
 import type { SmtpSendResult } from "../../../common/records/sync";
 import { findQueuedSend } from "../queuedSend";
 import type { DraftCopies } from "./draftCopies";
+import { isRefusal } from "./errorKinds";
 import type { SentCopies } from "./sentCopies";
-import { isRefusal } from "./troubles";
 import { serverErrorText, tryAndLog, type WorkerContext } from "./workerContext";
 
 const FILING_ATTEMPTS_MAX = 300;

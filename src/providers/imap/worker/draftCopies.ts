@@ -5,9 +5,9 @@ import { parseHeaderFields } from "../../../core/categories/headers";
 import { newId } from "../../../core/ids";
 import { MAILER } from "../../../core/mime/build";
 import { isUid } from "../uids";
+import { isRefusal } from "./errorKinds";
 import type { FolderUpdates } from "./folderUpdates";
 import { uidsOf, withResolvedUids } from "./mailOnServer";
-import { isRefusal } from "./troubles";
 import type { WorkerContext } from "./workerContext";
 
 /** Keeps one copy of each draft in the server's Drafts folder, for the user's other devices. */

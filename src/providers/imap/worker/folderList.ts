@@ -5,7 +5,7 @@ import { newId } from "../../../core/ids";
 import type { RemoteFolder } from "../../mailProvider";
 import type { FolderState } from "../cursor";
 import { isUid } from "../uids";
-import { isAccountWide } from "./troubles";
+import { isAccountWide } from "./errorKinds";
 import type { WorkerContext } from "./workerContext";
 
 const SAMPLED = 50;

@@ -5,10 +5,10 @@ import { inTurns, nextTurn } from "../../../core/turns";
 import { type KnownMessage, MailboxRebuiltError, type SyncFolderResult } from "../../mailProvider";
 import type { FolderState } from "../cursor";
 import { FolderStates } from "./folderStates";
-import { NewMailAnnouncer } from "./inboxNews";
+import { NewMailAnnouncer } from "./newMailAnnouncer";
 import { PendingChanges } from "./pendingChanges";
-import { resetFolderUids, resolveMissingUids } from "./places";
-import { storeFetched } from "./storeArrived";
+import { resetFolderUids, resolveMissingUids } from "./rowUids";
+import { storeFetched } from "./storeFetched";
 import { adoptMoved, removeGone, updateFlags } from "./updateRows";
 import type { WorkerContext } from "./workerContext";
 

@@ -1,9 +1,9 @@
 import type { Folder } from "../../../common/records/accounts";
 import { entriesOf, type MovePayload, withEntries } from "../../../common/records/outbox";
-import { isVirtualFolder } from "../../../core/mail/views";
+import { isVirtualFolder } from "../../../core/mail/virtualFolders";
 import { folderOf, isMailChange } from "./mailChanges";
 import { uidsOf, withResolvedUids } from "./mailOnServer";
-import { assignUid, findOnServer } from "./places";
+import { assignUid, findOnServer } from "./rowUids";
 import type { WorkerContext } from "./workerContext";
 
 const RECORDED_BATCH_MIN = 10;

@@ -2,15 +2,15 @@ import type { OutboxItem, OutboxPayload } from "../../../common/records/outbox";
 import { isDue, msUntilDue } from "../../../core/mail/outbox";
 import { Rounds } from "../../../core/rounds";
 import { classifySendError } from "../sendErrors";
+import { coalesceChanges } from "./coalesceChanges";
+import { DeferredMail } from "./deferredMail";
 import type { Delivery } from "./delivery";
 import type { DraftCopies } from "./draftCopies";
-import { DeferredMail } from "./heldBack";
-import { coalesceChanges } from "./joinAlike";
+import { isAccountWide } from "./errorKinds";
 import { deleteForGood, setFlags } from "./mailChanges";
 import { moveMail } from "./moveMail";
 import { Refusals } from "./refusals";
 import { handleRejected, handleTooBig } from "./rejectedSends";
-import { isAccountWide } from "./troubles";
 import { serverErrorText, type WorkerContext } from "./workerContext";
 
 const APPLY_BATCH = 50;

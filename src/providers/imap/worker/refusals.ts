@@ -1,8 +1,8 @@
 import { firstLine } from "../../../common/errors";
 import { entriesOf, type OutboxItem, withEntries } from "../../../common/records/outbox";
+import { isRefusal } from "./errorKinds";
 import { folderOf, isMailChange, type MailChange } from "./mailChanges";
-import { assignUid, findOnServer } from "./places";
-import { isRefusal } from "./troubles";
+import { assignUid, findOnServer } from "./rowUids";
 import { serverErrorText, type WorkerContext } from "./workerContext";
 
 const GIVE_UP_AFTER = 5;

@@ -5,8 +5,8 @@ import type { UidFilter, UidListing } from "../../../common/records/sync";
 import { isNewSinceSync } from "../cursor";
 import type { FolderUpdates } from "./folderUpdates";
 import { PendingChanges } from "./pendingChanges";
-import { assignUidsFrom } from "./places";
-import { storeFetched } from "./storeArrived";
+import { assignUidsFrom } from "./rowUids";
+import { storeFetched } from "./storeFetched";
 import type { WorkerContext } from "./workerContext";
 
 /** Fetches and changes mail that is only on the server. */

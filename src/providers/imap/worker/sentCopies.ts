@@ -2,8 +2,8 @@ import type { Folder } from "../../../common/records/accounts";
 import type { MessageSummary } from "../../../common/records/messages";
 import { LEGACY_SEND_ID_HEADER, SEND_ID_HEADER } from "../../../core/mime/build";
 import { isUid } from "../uids";
+import { isRefusal } from "./errorKinds";
 import type { FolderUpdates } from "./folderUpdates";
-import { isRefusal } from "./troubles";
 import type { WorkerContext } from "./workerContext";
 
 const RECENT_SEND_MS = 10 * 60_000;

@@ -2,7 +2,7 @@ import type { Folder } from "../../../common/records/accounts";
 import type { MessageEnvelope, MessageFlags } from "../../../common/records/messages";
 import type { FlagUpdate } from "../../../common/records/sync";
 import { PendingChanges } from "./pendingChanges";
-import { assignUid, clearUids, pairRows } from "./places";
+import { assignUid, clearUids, pairRows } from "./rowUids";
 import type { WorkerContext } from "./workerContext";
 
 const FLAGS = ["seen", "flagged", "answered", "deleted"] as const;

@@ -4,7 +4,7 @@ import { displayName } from "../../format/addresses";
 import { useNewDay } from "../../format/clock";
 import { listDate } from "../../format/dates";
 import { useT } from "../../i18n/useT";
-import { openInList } from "../shared/openFound";
+import { openInList } from "../shared/openInList";
 
 /** The answer, with the messages it is based on. */
 export function Answer({ result, isIndexReady }: { result: AskAnswer; isIndexReady: boolean }) {

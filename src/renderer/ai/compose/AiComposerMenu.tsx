@@ -9,7 +9,7 @@ import { IconButton } from "../../ui/IconButton";
 import { MenuHeading } from "../../ui/Menu";
 import { MENU_ROW } from "../../ui/menuRow";
 import { Popover } from "../../ui/Popover";
-import { restoreLostFocus } from "../../ui/passOnFocus";
+import { restoreLostFocus } from "../../ui/restoreLostFocus";
 import { Spinner } from "../../ui/Spinner";
 import { TextField } from "../../ui/TextField";
 import { LANGUAGES, languageLabel } from "../shared/languages";

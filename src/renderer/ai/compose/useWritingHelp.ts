@@ -5,8 +5,8 @@ import type { Draft } from "../../../common/records/drafts";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { languageLabel } from "../shared/languages";
-import { showAiFailure } from "../shared/tellAiFailure";
-import { insertAtTop, rangeForAi, type TrackedRange } from "./writtenText";
+import { showAiFailure } from "../shared/showAiFailure";
+import { insertAtTop, rangeForAi, type TrackedRange } from "./editorRange";
 
 interface Result extends AiTextResult {
   title: string;

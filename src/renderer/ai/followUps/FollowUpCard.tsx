@@ -9,7 +9,7 @@ import { useStore } from "../../store/store";
 import { TICK_COLOR } from "../../tracking/summaries";
 import { Button } from "../../ui/Button";
 import { IconButton } from "../../ui/IconButton";
-import { openInList } from "../shared/openFound";
+import { openInList } from "../shared/openInList";
 
 const SIGNS: Record<ReadStatus, LucideIcon> = {
   read: MailCheck,

@@ -5,7 +5,7 @@ import { useT } from "../../i18n/useT";
 import { isLockedError } from "../../store/explainError";
 import { SHORT_UNDO_MS } from "../../store/notices";
 import { useStore } from "../../store/store";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 import { EmptyIcon } from "../../ui/EmptyIcon";
 import { AiErrorNotice } from "../shared/AiErrorNotice";
 import { AiScreen } from "../shared/AiScreen";

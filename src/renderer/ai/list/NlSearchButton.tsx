@@ -2,7 +2,7 @@ import { Sparkles } from "lucide-react";
 import { useT } from "../../i18n/useT";
 import { IconButton } from "../../ui/IconButton";
 import { Spinner } from "../../ui/Spinner";
-import { showAiFailure } from "../shared/tellAiFailure";
+import { showAiFailure } from "../shared/showAiFailure";
 import { setHeldSearch, useHeldSearch } from "./heldSearch";
 
 async function parseQuery(query: string): Promise<void> {

@@ -5,7 +5,7 @@ import { useT } from "../../i18n/useT";
 import { editSettingsPart } from "../../store/edits";
 import { useStore } from "../../store/store";
 import { Button } from "../../ui/Button";
-import { restoreLostFocus } from "../../ui/passOnFocus";
+import { restoreLostFocus } from "../../ui/restoreLostFocus";
 import { useBackToList } from "../../ui/useBackToList";
 import { useSortStatus } from "../shared/useStatus";
 import { SortExistingButton } from "./SortExistingButton";

@@ -6,7 +6,7 @@ import { useStore } from "../../store/store";
 import { Button } from "../../ui/Button";
 import { focusMessageList } from "../../ui/focusMessageList";
 import { IconButton } from "../../ui/IconButton";
-import { restoreLostFocus } from "../../ui/passOnFocus";
+import { restoreLostFocus } from "../../ui/restoreLostFocus";
 import { Spinner } from "../../ui/Spinner";
 import { TextField } from "../../ui/TextField";
 import { useBackToList } from "../../ui/useBackToList";

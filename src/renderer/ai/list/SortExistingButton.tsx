@@ -3,7 +3,7 @@ import { useState } from "react";
 import type { SortStatus } from "../../../common/records/ai";
 import { formatNumber } from "../../format/numbers";
 import { useT } from "../../i18n/useT";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { AiErrorNotice } from "../shared/AiErrorNotice";
 import { AiSpinner } from "../shared/AiMarks";

@@ -4,7 +4,7 @@ import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { Banner } from "../../ui/Banner";
 import { Button } from "../../ui/Button";
-import { restoreLostFocus } from "../../ui/passOnFocus";
+import { restoreLostFocus } from "../../ui/restoreLostFocus";
 import { AiSettings } from "../preferences/AiSettings";
 import { editAi } from "../shared/editAi";
 import { CloudDetails } from "./CloudDetails";

@@ -4,7 +4,7 @@ import type { ProviderCatalogEntry } from "../../../common/records/ai";
 import { useT } from "../../i18n/useT";
 import { SettingRow } from "../../settings/SettingRow";
 import { useStore } from "../../store/store";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { TextField } from "../../ui/TextField";
 

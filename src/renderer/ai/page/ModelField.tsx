@@ -7,7 +7,7 @@ import { Button } from "../../ui/Button";
 import { Spinner } from "../../ui/Spinner";
 import { TextField } from "../../ui/TextField";
 import { editAi } from "../shared/editAi";
-import { showAiFailure } from "../shared/tellAiFailure";
+import { showAiFailure } from "../shared/showAiFailure";
 
 const DEBOUNCE_MS = 600;
 

@@ -4,7 +4,7 @@ import { useT } from "../../i18n/useT";
 import { SavedText } from "../../settings/SavedText";
 import { SettingGroup, SettingSelect, SettingSwitch } from "../../settings/SettingRow";
 import { useSettings } from "../../settings/useSettings";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 import { editOwnKey } from "../shared/editAi";
 import { KeyRow } from "./KeyRow";
 import { ModelField } from "./ModelField";

@@ -5,7 +5,7 @@ import { formatBytes, formatNumber } from "../../format/numbers";
 import { type Translate, useT } from "../../i18n/useT";
 import { Button } from "../../ui/Button";
 import { classes } from "../../ui/classes";
-import { showAiFailure } from "../shared/tellAiFailure";
+import { showAiFailure } from "../shared/showAiFailure";
 import { deleteModel } from "./local/deleteModel";
 import type { Runtime } from "./useRuntime";
 

@@ -6,7 +6,7 @@ import { Button } from "../../ui/Button";
 import { Spinner } from "../../ui/Spinner";
 import { AiErrorNotice } from "../shared/AiErrorNotice";
 import { aiErrorInfo } from "../shared/failures";
-import { showAiFailure } from "../shared/tellAiFailure";
+import { showAiFailure } from "../shared/showAiFailure";
 
 /** Tests whether the chosen AI responds. */
 export function TestRow() {

@@ -14,7 +14,7 @@ import { AiErrorNotice } from "../shared/AiErrorNotice";
 import { editAi } from "../shared/editAi";
 import { aiErrorInfo } from "../shared/failures";
 import { IndexLine } from "../shared/IndexLine";
-import { showAiFailure } from "../shared/tellAiFailure";
+import { showAiFailure } from "../shared/showAiFailure";
 import { useIndexStatus } from "../shared/useStatus";
 
 const SEARCH_MODEL = "nomic-embed-text-v1.5";

@@ -3,10 +3,10 @@ import type { StyleProfile } from "../../../common/records/ai";
 import { numericDate } from "../../format/dates";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { Spinner } from "../../ui/Spinner";
-import { showAiFailure } from "../shared/tellAiFailure";
+import { showAiFailure } from "../shared/showAiFailure";
 
 /** The writing style that AI has learned for one account. */
 export function StyleRow({ accountId, email }: { accountId: string; email: string }) {

@@ -5,12 +5,12 @@ import { fullDate } from "../../format/dates";
 import { t } from "../../i18n/t";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { IconButton } from "../../ui/IconButton";
 import { Spinner } from "../../ui/Spinner";
 import { AiBadge } from "../shared/AiMarks";
-import { showAiFailure } from "../shared/tellAiFailure";
+import { showAiFailure } from "../shared/showAiFailure";
 
 type Meeting = ActionItems["meetings"][number];
 

@@ -12,7 +12,7 @@ import { isTextFieldFocused } from "../../ui/isTextField";
 import { Spinner } from "../../ui/Spinner";
 import { AiErrorNotice } from "../shared/AiErrorNotice";
 import { type AiFailureInfo, aiErrorInfo } from "../shared/failures";
-import { showAiFailure } from "../shared/tellAiFailure";
+import { showAiFailure } from "../shared/showAiFailure";
 import { useAiOn } from "../shared/useAiOn";
 import { usePaletteAction } from "../shared/usePaletteAction";
 import type { ThreadHelpProps } from "./ThreadHelp";

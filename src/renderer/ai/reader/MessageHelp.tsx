@@ -4,7 +4,7 @@ import type { ActionItems, AiTranslation } from "../../../common/records/ai";
 import type { MessageSummary } from "../../../common/records/messages";
 import { useT } from "../../i18n/useT";
 import { Button } from "../../ui/Button";
-import { restoreLostFocus } from "../../ui/passOnFocus";
+import { restoreLostFocus } from "../../ui/restoreLostFocus";
 import { Spinner } from "../../ui/Spinner";
 import { AiErrorNotice } from "../shared/AiErrorNotice";
 import { type AiFailureInfo, aiErrorInfo } from "../shared/failures";

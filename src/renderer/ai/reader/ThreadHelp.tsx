@@ -2,7 +2,7 @@ import { mayRunAutomatically } from "../../../common/aiSwitches";
 import type { MessageSummary } from "../../../common/records/messages";
 import { useStore } from "../../store/store";
 import { isDraftRow } from "../../store/views";
-import { restoreLostFocus } from "../../ui/passOnFocus";
+import { restoreLostFocus } from "../../ui/restoreLostFocus";
 import { useAiOn } from "../shared/useAiOn";
 import { DraftReplyButton } from "./DraftReplyButton";
 import { ThreadSummary } from "./ThreadSummary";

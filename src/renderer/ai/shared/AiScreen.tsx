@@ -1,6 +1,6 @@
 import type { LucideIcon } from "lucide-react";
 import type { ReactNode } from "react";
-import { restoreLostFocus } from "../../ui/passOnFocus";
+import { restoreLostFocus } from "../../ui/restoreLostFocus";
 import { AiBadge } from "./AiMarks";
 
 interface AiScreenProps {

@@ -1,7 +1,7 @@
 import type { Editor } from "@tiptap/core";
 import { DOMParser } from "@tiptap/pm/model";
 import { NodeSelection } from "@tiptap/pm/state";
-import { hasUserContent } from "./isWritten";
+import { hasUserContent } from "./hasUserContent";
 import { readHtml } from "./readHtml";
 
 /** Inserts HTML at the cursor. As in a browser, its newlines only break lines if its style says so. */

@@ -1,6 +1,6 @@
 import { type Editor, Extension } from "@tiptap/core";
+import { focusEnd } from "./focusEnd";
 import { NORMAL_SIZE_PX, sizePx, stepSize } from "./formats";
-import { focusEnd } from "./writeBelow";
 
 interface ComposeKeys {
   onLink: () => void;

@@ -2,7 +2,7 @@ import { Node } from "@tiptap/core";
 import { type EditorState, NodeSelection, Plugin, TextSelection, type Transaction } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
 import { SIGNATURE_MARKER } from "../../../common/signatures";
-import { hasUserContent } from "../editor/isWritten";
+import { hasUserContent } from "../editor/hasUserContent";
 import { sanitizeSignatureHtml, signatureHtmlToText } from "./signatureHtml";
 
 /**

@@ -2,7 +2,7 @@ import { CircleUserRound, History } from "lucide-react";
 import type { ReactNode } from "react";
 import type { PluginAccountProfile, RestoreOffer } from "../../../common/records/plugins";
 import { useT } from "../../i18n/useT";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 import { Banner } from "../../ui/Banner";
 import { Button } from "../../ui/Button";
 import { Spinner } from "../../ui/Spinner";

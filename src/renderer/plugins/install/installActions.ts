@@ -1,6 +1,6 @@
 import { t } from "../../i18n/t";
 import { useStore } from "../../store/store";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 import { describePluginError } from "../describePluginError";
 import type { GetPlugins, SetPlugins } from "../pluginStore";
 

@@ -2,7 +2,7 @@ import { useId } from "react";
 import { sortPermissionsForDisplay } from "../../../common/plugins/permissions";
 import type { PluginRecord } from "../../../common/records/plugins";
 import { useT } from "../../i18n/useT";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 import { Checkbox } from "../../ui/Checkbox";
 import { classes } from "../../ui/classes";
 import { labelOf } from "../names";

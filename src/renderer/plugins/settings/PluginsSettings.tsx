@@ -1,11 +1,11 @@
 import { RefreshCw } from "lucide-react";
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useT } from "../../i18n/useT";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { Chip } from "../../ui/Chip";
 import { classes } from "../../ui/classes";
-import { onTabListKey } from "../../ui/tabKeys";
+import { onTabListKey } from "../../ui/onTabListKey";
 import { AccountRow } from "../account/AccountRow";
 import { InstallError } from "../install/InstallError";
 import { usePluginStore } from "../pluginStore";

@@ -2,7 +2,7 @@ import { Power, X } from "lucide-react";
 import { useT } from "../../i18n/useT";
 import { IconButton } from "../../ui/IconButton";
 import { Modal, ModalTitle } from "../../ui/Modal";
-import { noteClosed } from "../bridge/politeness";
+import { noteClosed } from "../frames/uiLimits";
 import { frameKey, type PluginDialogSpec, usePluginStore } from "../pluginStore";
 import { PluginFrame } from "./PluginFrame";
 

@@ -2,8 +2,8 @@ import { useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { pluginFileAddress } from "../../../common/plugins/address";
 import type { PluginSurface } from "../../../common/plugins/messages";
-import { useCanLoadFrame } from "../../recovery/pluginMarks";
-import { registerFrame } from "../bridge/frames";
+import { useCanLoadFrame } from "../../recovery/pluginSuspects";
+import { registerFrame } from "../frames/frames";
 
 interface PluginFrameProps {
   pluginId: string;

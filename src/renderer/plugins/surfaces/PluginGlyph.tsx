@@ -1,6 +1,6 @@
 import { Puzzle } from "lucide-react";
 import { useState } from "react";
-import { useCanShowPicture } from "../../recovery/pluginMarks";
+import { useCanShowPicture } from "../../recovery/pluginSuspects";
 import { classes } from "../../ui/classes";
 
 /** A plug-in's icon, or the generic one if it has none or it fails to load. */

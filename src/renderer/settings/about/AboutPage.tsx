@@ -5,7 +5,7 @@ import { useT } from "../../i18n/useT";
 import { showIntroAgain } from "../../introduction/intro";
 import { showAllNews } from "../../introduction/whatsNew";
 import { AppIcon } from "../../mascot/AppIcon";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { openRoadmap, openSite } from "../../ui/openSite";
 

@@ -7,7 +7,7 @@ import { useT } from "../../i18n/useT";
 import { accountLabels } from "../../people/accountLabels";
 import { editAccount } from "../../store/edits";
 import { useStore } from "../../store/store";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 import { ConfirmDialog } from "../../ui/ConfirmDialog";
 import { IconButton } from "../../ui/IconButton";
 import { ColorSwatches } from "../ColorSwatches";

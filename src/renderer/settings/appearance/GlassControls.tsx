@@ -9,7 +9,7 @@ import {
 } from "../../theme/documentTheme";
 import { Slider } from "../../ui/Slider";
 import { SettingGroup, SettingRow, SettingSwitch } from "../SettingRow";
-import { useDebouncedSave } from "../useLateSave";
+import { useDebouncedSave } from "../useDebouncedSave";
 import { useSettings } from "../useSettings";
 
 const DEBOUNCE_MS = 300;

@@ -1,5 +1,5 @@
 import type { AppSettings } from "../../../common/records/settings";
-import { textStyleOf } from "../../compose/composeLook";
+import { textStyleOf } from "../../compose/composeTextStyle";
 import {
   DEFAULT_FONT,
   FONT_FAMILIES,

@@ -4,7 +4,7 @@ import type { ContactSyncStatus } from "../../../common/records/contacts";
 import { useNewMinute } from "../../format/clock";
 import { relative } from "../../format/dates";
 import { useT } from "../../i18n/useT";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { classes } from "../../ui/classes";
 import { Switch } from "../../ui/Switch";

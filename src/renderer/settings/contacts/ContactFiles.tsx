@@ -3,7 +3,7 @@ import { useId, useState } from "react";
 import type { ContactCounts, ContactImportResult } from "../../../common/records/contacts";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { Switch } from "../../ui/Switch";
 import { SettingBlock } from "../SettingRow";

@@ -2,7 +2,7 @@ import { Trash2 } from "lucide-react";
 import type { ContactCounts } from "../../../common/records/contacts";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 import { askConfirm } from "../../ui/ask";
 import { Button } from "../../ui/Button";
 import { SettingBlock } from "../SettingRow";

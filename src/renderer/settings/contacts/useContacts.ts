@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from "react";
 import type { ContactCounts, ContactSyncStatus } from "../../../common/records/contacts";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 
 const NONE: ContactCounts = { imported: 0, synced: 0, mail: 0 };
 

@@ -3,7 +3,7 @@ import { useEffect, useState } from "react";
 import type { BlockList } from "../../../common/records/blocking";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { TextField } from "../../ui/TextField";
 import { SettingBlock } from "../SettingRow";

@@ -3,7 +3,7 @@ import { INBOX_CATEGORIES } from "../../../common/records/categories";
 import { formatNumber } from "../../format/numbers";
 import { useT } from "../../i18n/useT";
 import { editSettingsPart } from "../../store/edits";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 import { SettingGroup, SettingRow, SettingSwitch } from "../SettingRow";
 import { TabChoice } from "../TabChoice";
 import { useSettings } from "../useSettings";

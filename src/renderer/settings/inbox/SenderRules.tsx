@@ -9,7 +9,7 @@ import { formatNumber } from "../../format/numbers";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { tabKey } from "../../store/tabs";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { IconButton } from "../../ui/IconButton";
 import { Select } from "../../ui/Select";

@@ -4,7 +4,7 @@ import { useT } from "../../i18n/useT";
 import { editSettingsPart } from "../../store/edits";
 import { useStore } from "../../store/store";
 import { visibleTabs } from "../../store/tabs";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 import { HelpLink } from "../../ui/HelpLink";
 import { SettingBlock, SettingGroup, SettingSwitch } from "../SettingRow";
 import { TabChoice } from "../TabChoice";

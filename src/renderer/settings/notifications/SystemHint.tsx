@@ -1,7 +1,7 @@
 import { BellOff } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useT } from "../../i18n/useT";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 
 /** Warns when the operating system is blocking notifications. */

@@ -4,7 +4,7 @@ import type { Rule } from "../../../common/records/rules";
 import { formatNumber } from "../../format/numbers";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { Checkbox } from "../../ui/Checkbox";
 import { classes } from "../../ui/classes";

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from "react";
 import type { LockState } from "../../../common/records/security";
 import { useT } from "../../i18n/useT";
 import { editSettingsPart } from "../../store/edits";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { SettingGroup, SettingSelect, SettingSwitch } from "../SettingRow";
 import { useSettings } from "../useSettings";

@@ -5,7 +5,7 @@ import type { CertificateLists } from "../../../common/records/security";
 import { numericDate } from "../../format/dates";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 import { askConfirm } from "../../ui/ask";
 import { Button } from "../../ui/Button";
 import { IconButton } from "../../ui/IconButton";

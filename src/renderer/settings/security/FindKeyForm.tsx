@@ -3,7 +3,7 @@ import type { PgpLookupCandidate } from "../../../common/records/security";
 import { displayAddress } from "../../format/addresses";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { TextField } from "../../ui/TextField";
 

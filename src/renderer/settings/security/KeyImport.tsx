@@ -1,10 +1,10 @@
 import { type FormEvent, useState } from "react";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { TextArea, TextField } from "../../ui/TextField";
-import { confirmKeyOwners } from "./askWhoseKeys";
+import { confirmKeyOwners } from "./confirmKeyOwners";
 
 export function KeyImport() {
   const t = useT();

@@ -3,12 +3,12 @@ import type { PgpKey, PgpTrust } from "../../../common/records/keys";
 import { numericDate } from "../../format/dates";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 import { askConfirm } from "../../ui/ask";
 import { Chip } from "../../ui/Chip";
 import { IconButton } from "../../ui/IconButton";
 import { Select } from "../../ui/Select";
-import { confirmKeyOwners } from "./askWhoseKeys";
+import { confirmKeyOwners } from "./confirmKeyOwners";
 
 const TRUSTS: PgpTrust[] = ["own", "trusted", "autocrypt", "lookup", "unverified"];
 

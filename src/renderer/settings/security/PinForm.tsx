@@ -1,7 +1,7 @@
 import { type FormEvent, useState } from "react";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { onEscape } from "../../ui/onEscape";
 import { TextField } from "../../ui/TextField";

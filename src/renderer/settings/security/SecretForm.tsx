@@ -1,6 +1,6 @@
 import { type FormEvent, type ReactNode, useState } from "react";
 import { useT } from "../../i18n/useT";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { onEscape } from "../../ui/onEscape";
 import { TextField } from "../../ui/TextField";

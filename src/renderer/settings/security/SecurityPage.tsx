@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from "react";
 import type { SecuritySnapshot } from "../../../common/records/security";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 import { AppLockSection } from "./AppLockSection";
 import { CertificatesSection } from "./CertificatesSection";
 import { KeysSection } from "./KeysSection";

@@ -18,7 +18,7 @@ import { useRovingToolbar } from "../../compose/toolbar/useRovingToolbar";
 import { t } from "../../i18n/t";
 import { useT } from "../../i18n/useT";
 import { LogoControls } from "./LogoControls";
-import { SignaturePreview } from "./SignaturePaper";
+import { SignaturePreview } from "./SignaturePreview";
 
 interface SignatureEditorProps {
   /** The initial content; later changes are ignored. */

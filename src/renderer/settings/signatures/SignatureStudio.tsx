@@ -7,7 +7,7 @@ import { useT } from "../../i18n/useT";
 import { askConfirm } from "../../ui/ask";
 import { Button } from "../../ui/Button";
 import { Segments } from "../../ui/Segments";
-import { useDebouncedSave } from "../useLateSave";
+import { useDebouncedSave } from "../useDebouncedSave";
 import { ApplyDesign } from "./designer/ApplyDesign";
 import { Designer } from "./designer/Designer";
 import { designedSignature, formOf } from "./designer/signatureForm";

@@ -1,7 +1,6 @@
 import { nowIso } from "../../../core/ids";
 import type { Worker } from "../../../desktop/desktop";
 import { codedError, TooLongError } from "../aiError";
-import { PendingReplies } from "./answers";
 import {
   type EngineBackend,
   type LlmWorkerReply,
@@ -9,6 +8,7 @@ import {
   type LoadedModel,
   TOO_LONG,
 } from "./engineProtocol";
+import { PendingReplies } from "./pendingReplies";
 
 const START_MS = 30_000;
 const READY = "ready";

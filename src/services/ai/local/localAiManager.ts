@@ -12,9 +12,9 @@ import type {
 } from "../../../common/records/localAi";
 import type { AiLocalSettings } from "../../../common/records/settings";
 import type { Worker } from "../../../desktop/desktop";
+import { ExpiringCache } from "../expiringCache";
 import type { LocalAi } from "../localAi";
 import type { AiProvider, Embed } from "../provider";
-import { ExpiringCache } from "../recentAnswer";
 import { BuiltinProvider } from "./builtinProvider";
 import { describeHardware, type Graphics, maxChatModels } from "./hardware";
 import { InstalledModels } from "./installedModels";

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { z } from "zod";
 import { withoutTrailingSlashes } from "../../../common/hosts";
 import type { CloudStatus } from "../../../common/records/localAi";
-import { readText } from "../../../core/readAnswer";
+import { readText } from "../../../core/readResponse";
 import type { AiCall } from "../prompts/features";
 import type { AiCompletion } from "../provider";
 import {

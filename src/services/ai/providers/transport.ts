@@ -2,7 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { z } from "zod";
 import { fetchFailure } from "../../../common/errors";
 import { withoutTrailingSlashes } from "../../../common/hosts";
-import { readText } from "../../../core/readAnswer";
+import { readText } from "../../../core/readResponse";
 import { AiError, type AiErrorKind } from "../aiError";
 
 const RETRIES = 2;

@@ -1,6 +1,6 @@
 import { MB } from "../../../common/messageSize";
 import { isLoopbackHost, isSecureUrl } from "../../../core/domains";
-import { readText } from "../../../core/readAnswer";
+import { readText } from "../../../core/readResponse";
 import {
   CardDavAuthError,
   CardDavNotFoundError,

@@ -1,6 +1,6 @@
 import { PHOTO_BYTES_MAX } from "../../../core/contacts/photo";
 import { dataUrl } from "../../../core/files/dataUrl";
-import { readBytes, readJson } from "../../../core/readAnswer";
+import { readBytes, readJson } from "../../../core/readResponse";
 
 const RESPONSE_TIMEOUT_MS = 30_000;
 const PHOTO_TYPES = ["image/png", "image/jpeg", "image/gif", "image/webp"];

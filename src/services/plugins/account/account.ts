@@ -2,7 +2,7 @@ import { createHash, randomBytes } from "node:crypto";
 import { Refusal } from "../../../common/codedError";
 import type { PluginAccountState, PluginRecord, RestoreOffer } from "../../../common/records/plugins";
 import type { MailDb } from "../../../core/mailDb";
-import { readJson } from "../../../core/readAnswer";
+import { readJson } from "../../../core/readResponse";
 import type { SecretStore } from "../../../core/secrets/secretStore";
 import type { Desktop, SignInResult } from "../../../desktop/desktop";
 import type { IdentityService, SignInRequest } from "../api/signIn";

@@ -2,7 +2,7 @@ import { z } from "zod";
 import { type HostInfo, RPC_ERRORS } from "../../../common/plugins/messages";
 import { RateLimit } from "../../../common/plugins/rateLimit";
 import type { PluginRecord } from "../../../common/records/plugins";
-import { ResponseTooLarge, readText } from "../../../core/readAnswer";
+import { ResponseTooLarge, readText } from "../../../core/readResponse";
 import { cleanBase64 } from "../base64";
 import { redactError } from "../scrub";
 import { type HostMethods, invalid, method, notAvailable, RpcFailure } from "./method";

@@ -7,8 +7,8 @@ import type { EngineContext } from "../../../engine/context";
 import { messageContent, ReceivedFiles } from "../../../engine/mail/content";
 import { toBase64 } from "../base64";
 import { fullMessage, messageMeta } from "../mailView";
+import type { DesktopActions } from "./desktopActions";
 import { denied, type HostMethods, invalid, inWindow, method, noContext, notAvailable } from "./method";
-import type { DesktopActions } from "./outside";
 import { anyParameters, anything, none, parameters, text, within } from "./parameters";
 import { parseListUnsubscribe, unsubscribeByPost } from "./unsubscribe";
 

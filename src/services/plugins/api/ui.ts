@@ -1,8 +1,8 @@
 import { z } from "zod";
 import type { PluginCommand } from "../../../common/records/plugins";
 import { fromBase64 } from "../base64";
+import type { DesktopActions } from "./desktopActions";
 import { checked, type HostMethods, invalid, inWindow, method } from "./method";
-import type { DesktopActions } from "./outside";
 import { anything, base64Length, cutText, fileName, none, parameters, text } from "./parameters";
 import { requireAllowedUrl } from "./reach";
 

@@ -1,7 +1,7 @@
 import { readFile, stat } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { escapeHtml } from "../../../common/escapeHtml";
-import { isImageBomb } from "../../../common/heavyPicture";
+import { isImageBomb } from "../../../common/imageBomb";
 import { pluginFileAddress, pluginIdOf, pluginOrigin } from "../../../common/plugins/address";
 import { isActivePlugin, type PluginRecord } from "../../../common/records/plugins";
 import type { PageRequest, PageResponse } from "../../../desktop/desktop";

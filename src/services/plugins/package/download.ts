@@ -1,5 +1,5 @@
 import { Refusal } from "../../../common/codedError";
-import { ResponseTooLarge, readBytes } from "../../../core/readAnswer";
+import { ResponseTooLarge, readBytes } from "../../../core/readResponse";
 
 const PACKAGE_BYTES_MAX = 50 * 1024 * 1024;
 const TIMEOUT_MS = 120_000;

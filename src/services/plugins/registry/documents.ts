@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { compareSemver } from "../../../common/plugins/versions";
 import type { CatalogueDocument } from "../../../common/records/plugins";
-import { readJson } from "../../../core/readAnswer";
+import { readJson } from "../../../core/readResponse";
 import { verifyDocument } from "../../../core/signedDocument";
 
 const RESPONSE_TIMEOUT_MS = 15_000;

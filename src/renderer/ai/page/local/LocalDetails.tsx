@@ -8,12 +8,12 @@ import { useSettings } from "../../../settings/useSettings";
 import { Button } from "../../../ui/Button";
 import { Choices } from "../../shared/Choices";
 import { editLocalAi } from "../../shared/editAi";
-import { showAiFailure } from "../../shared/tellAiFailure";
+import { showAiFailure } from "../../shared/showAiFailure";
 import { TestRow } from "../TestRow";
 import type { Runtime } from "../useRuntime";
 import { Hardware } from "./Hardware";
 import { ModelRow } from "./ModelRow";
-import { ModelSets } from "./Setups";
+import { ModelSets } from "./ModelSets";
 
 const IDLE_MINUTES = [5, 10, 30, 60, 0];
 const SPEEDS = ["fastest", "balanced", "best"] as const;

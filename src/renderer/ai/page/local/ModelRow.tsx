@@ -5,11 +5,11 @@ import type { LocalModelView, ModelDownloadState } from "../../../../common/reco
 import { formatBytes } from "../../../format/numbers";
 import { currentLocale } from "../../../i18n/t";
 import { type Translate, useT } from "../../../i18n/useT";
-import { showFailure } from "../../../toasts/tellFailure";
+import { showFailure } from "../../../toasts/showFailure";
 import { Button } from "../../../ui/Button";
 import { Chip } from "../../../ui/Chip";
 import { ProgressBar } from "../../../ui/ProgressBar";
-import { showAiFailure } from "../../shared/tellAiFailure";
+import { showAiFailure } from "../../shared/showAiFailure";
 import { deleteModel } from "./deleteModel";
 
 interface ModelRowProps {

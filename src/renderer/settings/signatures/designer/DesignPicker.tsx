@@ -3,7 +3,7 @@ import { SIGNATURE_DESIGNS, type SignatureDesign } from "../../../../common/reco
 import { useT } from "../../../i18n/useT";
 import { classes } from "../../../ui/classes";
 import { RadioGroup } from "../../../ui/RadioGroup";
-import { SignaturePreview } from "../SignaturePaper";
+import { SignaturePreview } from "../SignaturePreview";
 import { renderForm, type SignatureForm } from "./signatureForm";
 
 /** The six designs, each filled in with the form's values. */

@@ -5,7 +5,7 @@ import { DEFAULT_SIGNATURE_ACCENT } from "../../../compose/signature/signaturePa
 import { useT } from "../../../i18n/useT";
 import { Button } from "../../../ui/Button";
 import { Segments } from "../../../ui/Segments";
-import { SignaturePreview } from "../SignaturePaper";
+import { SignaturePreview } from "../SignaturePreview";
 import { DesignPicker } from "./DesignPicker";
 import { DetailFields, SocialFields } from "./DetailFields";
 import { LogoField, PhotoField } from "./PictureFields";

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { isSvgBomb } from "./drawings";
+import { isSvgBomb } from "./svgBomb";
 
 const drawing = (content: string) =>
   `<?xml version="1.0"?><svg xmlns="http://www.w3.org/2000/svg">${content}</svg>`;

@@ -1,5 +1,5 @@
 import type { Editor } from "@tiptap/core";
-import { hasUserContent } from "./isWritten";
+import { hasUserContent } from "./hasUserContent";
 
 /**
  * Puts the cursor at the end, in a new paragraph if the message ends with a table or similar. In an empty

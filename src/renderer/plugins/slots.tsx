@@ -1,6 +1,6 @@
 import { lazy, type ReactNode, Suspense } from "react";
 import { useStore } from "../store/store";
-import { ErrorBoundary } from "../ui/Boundary";
+import { ErrorBoundary } from "../ui/ErrorBoundary";
 
 /**
  * The places where plug-ins appear in other screens. A build without plug-ins loads and draws none of this.

@@ -2,7 +2,7 @@ import type { Editor } from "@tiptap/core";
 import { t } from "../../i18n/t";
 import { explainError } from "../../store/explainError";
 import { useStore } from "../../store/store";
-import { showFailure } from "../../toasts/tellFailure";
+import { showFailure } from "../../toasts/showFailure";
 import type { OpenDraft } from "../OpenDraft";
 import { filesToAttachments } from "./attachFiles";
 import { dataUrlToBlob } from "./dataUrl";

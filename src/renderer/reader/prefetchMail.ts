@@ -1,7 +1,7 @@
 import { isDraftCopy } from "../../common/draftMessageIds";
 import type { MessageSummary } from "../../common/records/messages";
 import { dropPrerendered, prerenderFrame } from "../mailHtml/mailFrames";
-import { queueDrawing, suspectUntilPainted, withSuspect } from "../recovery/drawing";
+import { queueDrawing, suspectUntilPainted, withSuspect } from "../recovery/suspects";
 import { useStore } from "../store/store";
 import { currentPalette } from "../theme/usePalette";
 import { cleanBody, displayOptions, mailSuspect } from "./cleanBody";

@@ -3,6 +3,7 @@ import type { AiUsageRecord } from "../../common/records/ai";
 import type { AiKeySettings } from "../../common/records/settings";
 import type { EngineContext } from "../../engine/context";
 import { codedError } from "./aiError";
+import { UnaskedSummaries } from "./automaticSummaries";
 import { GatewayToken } from "./gatewayToken";
 import type { LocalAi } from "./localAi";
 import { isLoopbackUrl } from "./loopbackUrl";
@@ -11,7 +12,6 @@ import { providerInfo } from "./providers/catalog";
 import type { ProviderConfig } from "./providers/config";
 import { NuveloGateway } from "./providers/gateway";
 import { AiRouter, type RoutedCompletion } from "./router";
-import { UnaskedSummaries } from "./unaskedSummaries";
 
 export const keyRef = (provider: AiKeySettings["provider"]) => `ai.key.${provider}`;
 

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { aMailStore } from "../../../../test/fixtures/mailStore";
 import { anEnvelope } from "../../../../test/fixtures/records";
-import { coalesceChanges } from "./joinAlike";
+import { coalesceChanges } from "./coalesceChanges";
 
 test("merges only adjacent rows that make the same change", () => {
   const { db, folders } = aMailStore();

@@ -1,5 +1,5 @@
 import { isRpcMessage, type RpcMessage, type RpcRequest } from "../../../common/plugins/messages";
-import { estimateSize, MESSAGE_SIZE_MAX } from "./weight";
+import { estimateSize, MESSAGE_SIZE_MAX } from "./messageSize";
 
 /**
  * The thread that reads the messages of one plug-in's page. A message is deserialised by the thread that

@@ -1,9 +1,9 @@
 import { escapeHtml } from "../../../common/escapeHtml";
 import { type RendererOp, RPC_ERRORS } from "../../../common/plugins/messages";
 import type { Draft, DraftAttachment } from "../../../common/records/drafts";
-import { toStored } from "../../compose/outgoing";
-import { withSuspect } from "../../recovery/drawing";
-import { setLetterSource } from "../../recovery/letterMarks";
+import { toStored } from "../../compose/toOutgoing";
+import { setLetterSource } from "../../recovery/letterSuspects";
+import { withSuspect } from "../../recovery/suspects";
 import { sendingAccountId } from "../../store/composing";
 import { useStore } from "../../store/store";
 import { cleanHtml } from "../cleanHtml";

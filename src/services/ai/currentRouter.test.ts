@@ -6,8 +6,8 @@ import { type WebAnswer, WebService } from "../../../test/fixtures/webService";
 import type { AiPreferences } from "../../common/records/settings";
 import { aiFeature } from "./ai";
 import { AiError } from "./aiError";
+import { CurrentRouter } from "./currentRouter";
 import type { LocalAi } from "./localAi";
-import { CurrentRouter } from "./routes";
 
 let program: TestEngine;
 let gateway: WebService;

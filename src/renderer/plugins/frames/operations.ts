@@ -1,11 +1,11 @@
 import { type RendererOp, RPC_ERRORS } from "../../../common/plugins/messages";
-import { suspectUntilPainted, withSuspect } from "../../recovery/drawing";
+import { suspectUntilPainted, withSuspect } from "../../recovery/suspects";
 import { useStore } from "../../store/store";
 import { OpFailure, pluginBridge } from "../pluginBridge";
 import { usePluginStore } from "../pluginStore";
 import { listAttachments, openComposer, readAttachment } from "./drafts";
 import type { RegisteredFrame } from "./frames";
-import { countShown, mayOpenAgain } from "./politeness";
+import { countShown, mayOpenAgain } from "./uiLimits";
 
 /**
  * Runs an operation that the core has approved and only the window can do. The result goes to the plug-in.

@@ -1,6 +1,6 @@
 import type { Draft } from "../../common/records/drafts";
 import { useStore } from "../store/store";
-import { mailTextStyle, textStyleOf } from "./composeLook";
+import { mailTextStyle, textStyleOf } from "./composeTextStyle";
 import { toEmailHtml } from "./emailHtml";
 import { htmlToPlainText } from "./plainText";
 

@@ -1,5 +1,5 @@
-import { isSvgBomb } from "./drawings";
 import { isDecompressionBomb } from "./pictureSize";
+import { isSvgBomb } from "./svgBomb";
 
 /** A Node `Buffer`; this folder doesn't know the type. */
 type FileBytes = Uint8Array & { toString(encoding: "latin1"): string };

@@ -1,7 +1,7 @@
 import { RPC_ERRORS } from "../../../common/plugins/messages";
 import { OpFailure } from "../pluginBridge";
 import { expel, type RegisteredFrame } from "./frames";
-import { MESSAGE_SIZE_MAX } from "./weight";
+import { MESSAGE_SIZE_MAX } from "./messageSize";
 
 const PER_SECOND_MAX = 1000;
 /** The total size of rejected messages. Not zero, since a plug-in may misjudge a file's size now and then. */

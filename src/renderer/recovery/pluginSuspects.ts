@@ -1,7 +1,7 @@
 /** A plug-in's pictures and frames appear one after the other, so that a hang can be traced to one of them. */
 import { useEffect, useState } from "react";
 import { pluginIdOf } from "../../common/plugins/address";
-import { addSuspect, queueDrawing, suspectUntil } from "./drawing";
+import { addSuspect, queueDrawing, suspectUntil } from "./suspects";
 
 /** A plug-in's page loads and draws asynchronously. */
 const FRAME_START_MS = 10_000;

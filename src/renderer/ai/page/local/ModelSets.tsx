@@ -6,7 +6,7 @@ import { useT } from "../../../i18n/useT";
 import { Button } from "../../../ui/Button";
 import { classes } from "../../../ui/classes";
 import { Spinner } from "../../../ui/Spinner";
-import { showAiFailure } from "../../shared/tellAiFailure";
+import { showAiFailure } from "../../shared/showAiFailure";
 import { progressText } from "./ModelRow";
 
 const MODEL_SETS = {

@@ -9,12 +9,12 @@ import {
 } from "../../../common/plugins/messages";
 import { useStore } from "../../store/store";
 import { OpFailure } from "../pluginBridge";
-import { countMessage, countRejected, limited, withinByteLimit } from "./flood";
 import { connectGuard, watchKeyboard } from "./focusGuard";
 import type { WeighedMessage } from "./frameReader";
 import { expel, frameAround, framesOf, post, type RegisteredFrame, waitingFrames } from "./frames";
 import { execute } from "./operations";
-import { rawAsBlob, rawAsBytes } from "./wholeMail";
+import { rawAsBlob, rawAsBytes } from "./rawMessages";
+import { countMessage, countRejected, limited, withinByteLimit } from "./trafficLimits";
 
 /**
  * Relays messages between the plug-ins' frames, this window and the core. Starts once and runs for the

@@ -1,7 +1,7 @@
 import { useStore } from "../../store/store";
 import { type FocusReasons, mayTakeFocus } from "./focusRule";
 import { allFrames, expel, frameOfElement, type RegisteredFrame } from "./frames";
-import { renewShowLimit } from "./politeness";
+import { renewShowLimit } from "./uiLimits";
 
 /**
  * Any frame can take the focus, and with it the keys that the user types elsewhere. The guard notes what the

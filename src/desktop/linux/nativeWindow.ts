@@ -1,5 +1,5 @@
 import type { XEvent } from "x11";
-import { Emitter } from "../../common/signals";
+import { Emitter } from "../../common/emitter";
 import type { WindowEvents } from "../desktop";
 import type { DevToolsSession } from "./devtools";
 import type { Display } from "./display";

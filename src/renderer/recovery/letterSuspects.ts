@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import type { Draft } from "../../common/records/drafts";
 import type { Suspect } from "../../common/records/drawing";
-import { addSuspect, suspectUntilPainted, suspectWhileRendering } from "./drawing";
+import { addSuspect, suspectUntilPainted, suspectWhileRendering } from "./suspects";
 
 /** The note needn't change with every key that is typed. */
 const SIZE_STEP = 10_000;

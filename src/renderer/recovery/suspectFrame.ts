@@ -1,5 +1,5 @@
 import type { Suspect } from "../../common/records/drawing";
-import { addSuspect, suspectUntil, suspectUntilPainted } from "./drawing";
+import { addSuspect, suspectUntil, suspectUntilPainted } from "./suspects";
 
 /** After these the browser may apply styles or paint content that it hasn't touched before. */
 const CHANGES = ["pointerover", "pointerdown", "focusin", "toggle", "load"];

@@ -1,7 +1,7 @@
 import { type ComponentType, lazy, type ReactNode, Suspense, useState } from "react";
 import type { AiTranslation } from "../../common/records/ai";
 import type { MessageBody, MessageSummary } from "../../common/records/messages";
-import { ErrorBoundary } from "../ui/Boundary";
+import { ErrorBoundary } from "../ui/ErrorBoundary";
 import { useHeldSearch } from "./list/heldSearch";
 import type { MessageHelpProps } from "./reader/MessageHelp";
 import type { ThreadHelpProps } from "./reader/ThreadHelp";

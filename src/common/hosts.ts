@@ -23,7 +23,7 @@ export const withoutTrailingSlashes = (address: string) => address.trim().replac
 export function isLegacyHost(role: HostRole, address: string): boolean {
   const form = (text: string) => withoutTrailingSlashes(text).toLowerCase();
   const wanted = form(address);
-  return wanted !== "" && LEGACY_HOSTS[role].some((former) => form(former) === wanted);
+  return wanted !== "" && LEGACY_HOSTS[role].some((legacy) => form(legacy) === wanted);
 }
 
 /** Every base URL that our own read-tracking marks may use in a mail. */

@@ -44,8 +44,8 @@ export class MailDb extends MailStore {
   listAccounts = this.on(accounts.listAccounts);
   getAccount = this.on(accounts.getAccount);
   upsertAccount = this.on(accounts.upsertAccount);
-  beginRemoval = this.on(accounts.beginAccountRemoval);
-  listRemovals = this.on(accounts.listRemovedAccounts);
+  beginAccountRemoval = this.on(accounts.beginAccountRemoval);
+  listRemovedAccounts = this.on(accounts.listRemovedAccounts);
   deleteAccount = this.on(accounts.deleteAccount);
   setAccountSync = this.on(accounts.setAccountSync);
 
@@ -53,43 +53,43 @@ export class MailDb extends MailStore {
   getFolder = this.on(folders.getFolder);
   findFolderByRole = this.on(folders.findFolderByRole);
   upsertFolders = this.on(folders.upsertFolders);
-  renameFolder = this.on(folders.setFolderRemoteId);
+  setFolderRemoteId = this.on(folders.setFolderRemoteId);
   setFolderCursor = this.on(folders.setFolderCursor);
   recountFolder = this.on(folders.recountFolder);
   deleteFolder = this.on(folders.deleteFolder);
 
-  noteArrivals = this.on(arrivals.addArrivals);
+  addArrivals = this.on(arrivals.addArrivals);
   listArrivals = this.on(arrivals.listArrivals);
-  forgetArrivals = this.on(arrivals.deleteArrivals);
+  deleteArrivals = this.on(arrivals.deleteArrivals);
 
   upsertMessages = this.on(messages.upsertMessages);
   setFlags = this.on(messages.setFlags);
   moveMessages = this.on(messages.moveMessages);
   getMessage = this.on(messages.getMessage);
   getMessages = this.on(messages.getMessages);
-  sortByFolder = this.on(messages.groupByFolder);
-  placesOutside = this.on(messages.locationsOutside);
-  foldersHolding = this.on(messages.foldersContaining);
+  groupByFolder = this.on(messages.groupByFolder);
+  locationsOutside = this.on(messages.locationsOutside);
+  foldersContaining = this.on(messages.foldersContaining);
   findByRemoteId = this.on(messages.findByRemoteId);
   findByMessageId = this.on(messages.findByMessageId);
   listByMessageId = this.on(messages.listByMessageId);
-  listCopies = this.on(listDuplicates);
+  listDuplicates = this.on(listDuplicates);
   oldestMessageDate = this.on(messages.oldestMessageDate);
   setRemoteId = this.on(messages.setRemoteId);
   setSnippet = this.on(messages.setSnippet);
   setThreadId = this.on(messages.setThreadId);
   deleteMessages = this.on(messages.deleteMessages);
-  clearMail = this.on(messages.deleteAllMail);
+  deleteAllMail = this.on(messages.deleteAllMail);
 
   listMessages = this.on(listings.listMessages);
   listMessageIds = this.on(listings.listMessageIds);
   listRemoteIds = this.on(folderUids.listRemoteIds);
-  listUnplaced = this.on(folderUids.listUnplaced);
+  listWithoutUid = this.on(folderUids.listWithoutUid);
   getThread = this.on(listings.getThread);
 
   getBody = this.on(bodies.getBody);
-  getVerdict = this.on(bodies.getSecurityOutcome);
-  isEncrypted = this.on(bodies.arrivedEncrypted);
+  getSecurityOutcome = this.on(bodies.getSecurityOutcome);
+  arrivedEncrypted = this.on(bodies.arrivedEncrypted);
   setBody = this.on(bodies.setBody);
   backfillSnippets = this.on(snippets.backfillSnippets);
   refreshQuoteFreeSnippets = this.on(snippets.refreshQuoteFreeSnippets);
@@ -112,21 +112,21 @@ export class MailDb extends MailStore {
   saveDraft = this.on(drafts.saveDraft);
   setRemoteDraftId = this.on(drafts.setRemoteDraftId);
   getDraft = this.on(drafts.getDraft);
-  getDraftText = this.on(drafts.getDraftWithoutPictures);
-  keepDraftPictures = this.on(draftPictures.saveDraftPictures);
+  getDraftWithoutPictures = this.on(drafts.getDraftWithoutPictures);
+  saveDraftPictures = this.on(draftPictures.saveDraftPictures);
   readDraftPictures = this.on(draftPictures.readDraftPictures);
   listDrafts = this.on(drafts.listDrafts);
-  getDraftPlace = this.on(drafts.getDraftMetadata);
-  listDraftPlaces = this.on(drafts.listDraftMetadata);
-  setDraftAside = this.on(drafts.deleteDraftKeepingPictures);
+  getDraftMetadata = this.on(drafts.getDraftMetadata);
+  listDraftMetadata = this.on(drafts.listDraftMetadata);
+  deleteDraftKeepingPictures = this.on(drafts.deleteDraftKeepingPictures);
   deleteDraft = this.on(drafts.deleteDraft);
   dueScheduledDrafts = this.on(drafts.dueScheduledDrafts);
 
   enqueue = this.on(outbox.enqueue);
-  keepMessage = this.on(queuedMessages.saveQueuedMessage);
-  readMessage = this.on(queuedMessages.readQueuedMessage);
-  messageSize = this.on(queuedMessages.queuedMessageSize);
-  dropMessage = this.on(queuedMessages.deleteQueuedMessage);
+  saveQueuedMessage = this.on(queuedMessages.saveQueuedMessage);
+  readQueuedMessage = this.on(queuedMessages.readQueuedMessage);
+  queuedMessageSize = this.on(queuedMessages.queuedMessageSize);
+  deleteQueuedMessage = this.on(queuedMessages.deleteQueuedMessage);
   listOutbox = this.on(outbox.listOutbox);
   getOutbox = this.on(outbox.getOutbox);
   removeOutbox = this.on(outbox.removeOutbox);
@@ -164,7 +164,7 @@ export class MailDb extends MailStore {
   setSettings = this.on(settings.setSettings);
   getKv = this.on(settings.getKv);
   setKv = this.on(settings.setKv);
-  dropKv = this.on(settings.deleteKv);
+  deleteKv = this.on(settings.deleteKv);
 
   constructor(path: string, options: StoreOptions = {}) {
     super(path, options);

@@ -4,7 +4,7 @@ import type { PageRequest, PageResponse, RemoteFetch } from "./desktop";
 const PICTURE_BYTES_MAX = 20 * 1024 * 1024;
 const TIMEOUT_MS = 20_000;
 /** The limit for all pictures being downloaded together: one mail can request thousands at once. */
-const MAX_IN_FLIGHT_BYTES = 200 * 1024 * 1024;
+const IN_FLIGHT_BYTES_MAX = 200 * 1024 * 1024;
 let inFlightBytes = 0;
 
 /**
@@ -31,7 +31,7 @@ export async function fetchPicture(
     for await (const part of response.body) {
       size += part.length;
       inFlightBytes += part.length;
-      if (size > PICTURE_BYTES_MAX || inFlightBytes > MAX_IN_FLIGHT_BYTES) return null;
+      if (size > PICTURE_BYTES_MAX || inFlightBytes > IN_FLIGHT_BYTES_MAX) return null;
       parts.push(part);
     }
   } finally {

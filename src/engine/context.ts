@@ -279,9 +279,9 @@ export function inBackground(work: () => Promise<unknown>): void {
 const running = new Set<Promise<unknown>>();
 
 /** Resolves when no background work is left, or after the time limit. */
-export async function backgroundSettled(limitMs: number): Promise<void> {
-  const end = performance.now() + limitMs;
-  for (let left = limitMs; running.size > 0 && left > 0; left = end - performance.now()) {
+export async function whenBackgroundIdle(timeoutMs: number): Promise<void> {
+  const end = performance.now() + timeoutMs;
+  for (let left = timeoutMs; running.size > 0 && left > 0; left = end - performance.now()) {
     await Promise.race([Promise.all(running), sleep(left)]);
   }
 }

@@ -1,11 +1,11 @@
 import { mkdirSync } from "node:fs";
 import { finishRemoval } from "./accounts/accounts";
 import { startWorker } from "./accounts/workers";
-import { backgroundSettled, type EngineContext, type EngineService, inBackground } from "./context";
+import { type EngineContext, type EngineService, inBackground, whenBackgroundIdle } from "./context";
 import { resetDecisions } from "./mail/upgradeStored";
 
 const TICK_MS = 30_000;
-const BACKGROUND_LIMIT_MS = 1000;
+const BACKGROUND_TIMEOUT_MS = 1000;
 
 /** Runs the accounts' workers and the services of all features, from the start of the program to its end. */
 export class MailEngine {
@@ -24,7 +24,8 @@ export class MailEngine {
     const { store, deps } = this.context;
     if (deps.testOverrides?.legacyMail) resetDecisions(store);
     for (const account of store.listAccounts()) inBackground(() => startWorker(this.context, account));
-    for (const account of store.listRemovals()) inBackground(() => finishRemoval(this.context, account));
+    for (const account of store.listRemovedAccounts())
+      inBackground(() => finishRemoval(this.context, account));
     this.scheduler = setInterval(() => this.context.notifyServices("tick"), TICK_MS);
     this.context.notifyServices("start");
   }
@@ -36,7 +37,7 @@ export class MailEngine {
     await Promise.allSettled([...workers.values()].map((worker) => worker.stop()));
     workers.clear();
     // The store closes next, and what still runs may be about to use it.
-    await backgroundSettled(BACKGROUND_LIMIT_MS);
+    await whenBackgroundIdle(BACKGROUND_TIMEOUT_MS);
   }
 
   /** Call when the computer wakes up or the network is back. */

@@ -25,6 +25,6 @@ mount("root", <App />);
 // behind must not remove the cover.
 mount("lock", <LockScreen />);
 
-function mount(place: string, content: ReactNode): void {
-  createRoot(document.getElementById(place)!).render(<StrictMode>{content}</StrictMode>);
+function mount(id: string, content: ReactNode): void {
+  createRoot(document.getElementById(id)!).render(<StrictMode>{content}</StrictMode>);
 }

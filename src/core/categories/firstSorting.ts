@@ -30,7 +30,7 @@ const sortedKey = (accountId: string) => `inboxSorted:${accountId}`;
 export const sortedMarker = (store: MailDb, accountId: string) =>
   store.getKv<SortMarker | null>(sortedKey(accountId), null);
 
-export const clearSortedMarker = (store: MailDb, accountId: string) => store.dropKv(sortedKey(accountId));
+export const clearSortedMarker = (store: MailDb, accountId: string) => store.deleteKv(sortedKey(accountId));
 
 /**
  * Sorts the mail that an account already has, with full headers where available. Mail that arrives meanwhile

@@ -40,35 +40,35 @@ type MigrationResult = "fresh" | "already" | "both" | "busy" | "migrated";
  * Moves the former product's data folder into ours. It can be interrupted at any point: the marker tells the
  * next start to resume, and the former folder stays until the moved database has opened.
  */
-export function migrateUserData(former: string, current: string): MigrationResult {
+export function migrateUserData(legacy: string, current: string): MigrationResult {
   const hasDb = (folder: string) => existsSync(join(folder, MAIL_DB));
-  if (isLinkToCurrentOrNothing(former, current)) return hasDb(current) ? "already" : "fresh";
+  if (isLinkToCurrentOrNothing(legacy, current)) return hasDb(current) ? "already" : "fresh";
 
   const marker = readMarker(current);
   const resuming = marker?.state === "moving";
   if (!resuming) {
-    if (hasDb(current)) return !marker && hasDb(former) ? "both" : "already";
-    if (!hasDb(former)) return "fresh";
+    if (hasDb(current)) return !marker && hasDb(legacy) ? "both" : "already";
+    if (!hasDb(legacy)) return "fresh";
   }
-  if (!existsSync(former)) {
+  if (!existsSync(legacy)) {
     writeMarker(current, { ...(marker as MigrationMarker), state: "done" });
     return "migrated";
   }
-  if (inUse(former)) return "busy";
+  if (inUse(legacy)) return "busy";
 
   mkdirSync(current, { recursive: true });
   if (!resuming) setAllAside(current);
   const at = marker?.at ?? new Date().toISOString();
-  writeMarker(current, { state: "moving", from: former, at });
-  for (const name of entriesOf(former)) if (!name.endsWith(PARTIAL)) moveEntry(former, current, name);
-  writeMarker(current, { state: "done", from: former, at });
+  writeMarker(current, { state: "moving", from: legacy, at });
+  for (const name of entriesOf(legacy)) if (!name.endsWith(PARTIAL)) moveEntry(legacy, current, name);
+  writeMarker(current, { state: "done", from: legacy, at });
   return "migrated";
 }
 
 const entriesOf = (folder: string) => readdirSync(folder).filter((name) => !SKIP.has(name));
 
-function moveEntry(former: string, current: string, name: string): void {
-  const source = join(former, name);
+function moveEntry(legacy: string, current: string, name: string): void {
+  const source = join(legacy, name);
   const target = join(current, name);
   const partial = target + PARTIAL;
   removeTreeNoFollow(partial);
@@ -110,10 +110,10 @@ function setAside(folder: string, name: string): void {
   renameSync(join(folder, name), target);
 }
 
-export function migrateLocalFolder(former: string, current: string): boolean {
-  if (existsSync(current) || !existsSync(former)) return false;
+export function migrateLocalFolder(legacy: string, current: string): boolean {
+  if (existsSync(current) || !existsSync(legacy)) return false;
   try {
-    renameSync(former, current);
+    renameSync(legacy, current);
     return true;
   } catch {
     return false;
@@ -168,10 +168,10 @@ export function logMigration(text: string): void {
 }
 
 /** The former folder is only a link to the current one, or its target is gone. */
-function isLinkToCurrentOrNothing(former: string, current: string): boolean {
-  if (!lstatSync(former, { throwIfNoEntry: false })?.isSymbolicLink()) return false;
+function isLinkToCurrentOrNothing(legacy: string, current: string): boolean {
+  if (!lstatSync(legacy, { throwIfNoEntry: false })?.isSymbolicLink()) return false;
   try {
-    const target = realpathSync(former).toLowerCase();
+    const target = realpathSync(legacy).toLowerCase();
     return existsSync(current) && target === realpathSync(current).toLowerCase();
   } catch {
     return true;

@@ -122,7 +122,7 @@ export function deleteAccount(store: MailStore, id: string): void {
       .run(id);
     store.stmt("DELETE FROM accounts WHERE id = ?").run(id);
   });
-  store.outboxIndex.invalidate();
+  store.outboxCache.invalidate();
 }
 
 export function setAccountSync(store: MailStore, id: string, at: string | null, error: string | null): void {

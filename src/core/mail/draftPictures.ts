@@ -28,7 +28,7 @@ export async function saveDraftPictures(
 
 export async function readDraftPictures(store: MailStore, draftId: string): Promise<DraftPictures> {
   const pictures = new Map<string, string>();
-  for (const { id, name } of piecesOf(store, draftId)) {
+  for (const { id, name } of chunksOf(store, draftId)) {
     pictures.set(name, (pictures.get(name) ?? "") + textOf(store, id));
     await nextTurn();
   }
@@ -38,13 +38,13 @@ export async function readDraftPictures(store: MailStore, draftId: string): Prom
 /** The synchronous version, for callers that can't wait. */
 export function readDraftPicturesSync(store: MailStore, draftId: string): DraftPictures {
   const pictures = new Map<string, string>();
-  for (const { id, name } of piecesOf(store, draftId)) {
+  for (const { id, name } of chunksOf(store, draftId)) {
     pictures.set(name, (pictures.get(name) ?? "") + textOf(store, id));
   }
   return pictures;
 }
 
-function piecesOf(store: MailStore, draftId: string): { id: number; name: string }[] {
+function chunksOf(store: MailStore, draftId: string): { id: number; name: string }[] {
   return store
     .stmt("SELECT rowid, name FROM draft_picture_pieces WHERE draft_id = ? ORDER BY name, position")
     .all(draftId)
@@ -60,7 +60,7 @@ export async function deleteUnusedPictures(store: MailStore, draftId: string): P
   if (!store.db.open) return;
   const draft = store.stmt("SELECT data_json ->> '$.html' AS html FROM drafts WHERE id = ?").get(draftId);
   const named = new Set(namedPictures(str(draft?.html)));
-  for (const { id, name } of piecesOf(store, draftId)) {
+  for (const { id, name } of chunksOf(store, draftId)) {
     if (named.has(name)) continue;
     store.stmt("DELETE FROM draft_picture_pieces WHERE rowid = ?").run(id);
     await store.turnToWrite();

@@ -11,7 +11,7 @@ import { OutboxCache } from "./outboxCache";
  * written.
  */
 export class MailStore extends Store {
-  readonly outboxIndex = new OutboxCache(this.db);
+  readonly outboxCache = new OutboxCache(this.db);
   readonly cats = new CategoryStore(this);
   readonly risk = new RiskStore(this);
   readonly labels = new LabelStore(this);
@@ -19,6 +19,6 @@ export class MailStore extends Store {
   readonly book = new ContactStore(this);
 
   protected override onRollback(): void {
-    this.outboxIndex.invalidate();
+    this.outboxCache.invalidate();
   }
 }

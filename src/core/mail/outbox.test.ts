@@ -9,7 +9,7 @@ const push = { kind: "saveDraft" as const, draftId: "d", previousRemoteDraftId: 
 
 test("a queued message stays until its operation is over", async () => {
   const { db } = aMailStore();
-  const [id, unused] = [await db.keepMessage(LARGE), await db.keepMessage(LARGE)];
+  const [id, unused] = [await db.saveQueuedMessage(LARGE), await db.saveQueuedMessage(LARGE)];
   db.enqueue("me", "saveDraft", push, id);
   const interrupted = () => {
     db.removeOutbox(id);
@@ -17,12 +17,12 @@ test("a queued message stays until its operation is over", async () => {
   };
   expect(() => db.transaction(interrupted)).toThrow("no");
   deleteOrphanedMessages(db);
-  await eventually(() => db.messageSize(unused) === 0);
-  expect(LARGE.equals(await db.readMessage(id))).toBe(true);
+  await eventually(() => db.queuedMessageSize(unused) === 0);
+  expect(LARGE.equals(await db.readQueuedMessage(id))).toBe(true);
 
   db.removeOutbox(id);
-  await eventually(() => db.messageSize(id) === 0);
-  await expect(db.readMessage(id)).rejects.toThrow("no longer stored");
+  await eventually(() => db.queuedMessageSize(id) === 0);
+  await expect(db.readQueuedMessage(id)).rejects.toThrow("no longer stored");
 });
 
 test("messages queued by earlier versions are still sent", async () => {
@@ -31,9 +31,9 @@ test("messages queued by earlier versions are still sent", async () => {
   const old = JSON.stringify({ ...push, rawBase64: LARGE.toString("base64") });
   db.stmt("UPDATE outbox SET payload_json = ? WHERE id = ?").run(old, id);
   migrateInlineMessages(db);
-  db.outboxIndex.invalidate();
+  db.outboxCache.invalidate();
   expect(db.getOutbox(id)?.payload).toEqual(push);
-  expect(LARGE.equals(await db.readMessage(id))).toBe(true);
+  expect(LARGE.equals(await db.readQueuedMessage(id))).toBe(true);
 });
 
 test("a clock that was ahead neither delays nor reorders operations", () => {
@@ -45,7 +45,7 @@ test("a clock that was ahead neither delays nor reorders operations", () => {
   db.failOutbox(failed, "The server is busy");
   vi.useRealTimers();
   const last = queue("last");
-  db.outboxIndex.invalidate();
+  db.outboxCache.invalidate();
   const rows = db.listOutbox("me");
   expect(rows.map(({ id }) => id)).toEqual([first, failed, last]);
   expect(rows.map(isDue)).toEqual([true, true, true]);

@@ -37,28 +37,28 @@ export function enqueue(
        VALUES (?, ?, ?, ?, 0, ?, NULL, ?)`,
     )
     .run(id, accountId, kind, json(item.payload), now, now);
-  store.outboxIndex.put(item);
+  store.outboxCache.put(item);
   return item;
 }
 
 /** The queued operations, in order. */
 export function listOutbox(store: MailStore, accountId?: string): OutboxItem[] {
-  return store.outboxIndex.list(accountId);
+  return store.outboxCache.list(accountId);
 }
 
 export function getOutbox(store: MailStore, id: string): OutboxItem | null {
-  return store.outboxIndex.get(id) ?? null;
+  return store.outboxCache.get(id) ?? null;
 }
 
 export function removeOutbox(store: MailStore, id: string): void {
   store.stmt("DELETE FROM outbox WHERE id = ?").run(id);
-  store.outboxIndex.remove(id);
+  store.outboxCache.remove(id);
   void deleteQueuedMessage(store, id);
 }
 
 export function updateOutboxPayload(store: MailStore, id: string, payload: OutboxPayload): void {
   store.stmt("UPDATE outbox SET payload_json = ? WHERE id = ?").run(json(payload), id);
-  store.outboxIndex.patch(id, { payload });
+  store.outboxCache.patch(id, { payload });
 }
 
 /**
@@ -75,12 +75,12 @@ export const msUntilDue = ({ notBefore }: Pick<OutboxItem, "notBefore">): number
 
 /** Postpones a failed operation: 5 seconds, doubling up to 10 minutes. */
 export function failOutbox(store: MailStore, id: string, error: string): void {
-  const attempts = (store.outboxIndex.get(id)?.attempts ?? 0) + 1;
+  const attempts = (store.outboxCache.get(id)?.attempts ?? 0) + 1;
   const wait = Math.min(FIRST_WAIT_MS * 2 ** (attempts - 1), WAIT_MAX_MS);
   const notBefore = new Date(Date.now() + wait).toISOString();
   const lastError = error.slice(0, ERROR_LENGTH);
   // Update memory first: the failure may be a full disk.
-  store.outboxIndex.patch(id, { attempts, notBefore, lastError });
+  store.outboxCache.patch(id, { attempts, notBefore, lastError });
   store
     .stmt("UPDATE outbox SET attempts = ?, not_before = ?, last_error = ? WHERE id = ?")
     .run(attempts, notBefore, lastError, id);
@@ -96,7 +96,7 @@ export function cancelDraftPushes(store: MailStore, accountId: string, draftId: 
 }
 
 export function countOutbox(store: MailStore, accountId?: string): number {
-  return store.outboxIndex.list(accountId).length;
+  return store.outboxCache.list(accountId).length;
 }
 
 /** Whether a message is still waiting to be sent. */

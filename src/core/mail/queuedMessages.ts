@@ -13,13 +13,13 @@ const CHUNK_BYTES = 256 * 1024;
 export async function saveQueuedMessage(store: MailStore, raw: Uint8Array): Promise<string> {
   const id = newId();
   for (let at = 0; at < raw.length; at += CHUNK_BYTES) {
-    store.transaction(() => writePiece(store, id, raw, at));
+    store.transaction(() => writeChunk(store, id, raw, at));
     await store.turnToWrite();
   }
   return id;
 }
 
-function writePiece(store: MailStore, id: string, raw: Uint8Array, at: number): void {
+function writeChunk(store: MailStore, id: string, raw: Uint8Array, at: number): void {
   store
     .stmt("INSERT INTO outbox_messages (outbox_id, position, bytes) VALUES (?, ?, ?)")
     .run(id, at, raw.subarray(at, at + CHUNK_BYTES));
@@ -29,9 +29,9 @@ export async function readQueuedMessage(store: MailStore, id: string): Promise<B
   const size = queuedMessageSize(store, id);
   if (size === 0) throw new Error("The message is no longer stored");
   const raw = Buffer.allocUnsafe(size);
-  const piece = store.stmt("SELECT bytes FROM outbox_messages WHERE outbox_id = ? AND position = ?");
+  const chunk = store.stmt("SELECT bytes FROM outbox_messages WHERE outbox_id = ? AND position = ?");
   for (let at = 0; at < size; at += CHUNK_BYTES) {
-    raw.set(piece.get(id, at)?.bytes as Uint8Array, at);
+    raw.set(chunk.get(id, at)?.bytes as Uint8Array, at);
     await nextTurn();
   }
   return raw;
@@ -79,7 +79,7 @@ export function migrateInlineMessages(store: MailStore): void {
     if (message === null) continue;
     const raw = Buffer.from(str(message), "base64");
     store.transaction(() => {
-      for (let at = 0; at < raw.length; at += CHUNK_BYTES) writePiece(store, str(id), raw, at);
+      for (let at = 0; at < raw.length; at += CHUNK_BYTES) writeChunk(store, str(id), raw, at);
       store
         .stmt("UPDATE outbox SET payload_json = json_remove(payload_json, '$.rawBase64') WHERE id = ?")
         .run(id);

@@ -52,11 +52,11 @@ export const deleteDiscarded = (id) => rm(discardedPrograms(id), { recursive: tr
  * @param {string} id
  */
 export function rollBackUpdate(id) {
-  const [installed, former] = [installedProgram(id), previousProgram(id)];
-  if (!existsSync(former)) return false;
+  const [installed, previous] = [installedProgram(id), previousProgram(id)];
+  if (!existsSync(previous)) return false;
   writeFileSync(failedUpdate(id), fullVersionOf(installed));
   discard(id, installed);
-  renameSync(former, installed);
+  renameSync(previous, installed);
   return true;
 }
 

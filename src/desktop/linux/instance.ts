@@ -19,14 +19,14 @@ const TRY_AGAIN_MS = 100;
 export async function claimInstance(folder: string, onSecondStart: () => boolean): Promise<boolean> {
   makePrivate(folder);
   // A socket's address has room for 108 bytes only, so the folder is named by its number. It stays open from now on.
-  const place = join("/proc/self/fd", String(openSync(folder, "r")));
-  const address = join(place, SOCKET);
+  const folderPath = join("/proc/self/fd", String(openSync(folder, "r")));
+  const address = join(folderPath, SOCKET);
   const server = createServer((socket) => {
     socket.on("error", () => {});
     // Otherwise the connection stays open until this process exits.
     if (onSecondStart()) socket.end(RUNNING);
   });
-  while (!(await listen(server, place))) {
+  while (!(await listen(server, folderPath))) {
     const state = await notify(address);
     if (state === "running") return false;
     if (state === "quitting") await sleep(TRY_AGAIN_MS);
@@ -55,11 +55,11 @@ function makePrivate(folder: string): void {
  * False if there is a socket already. Ours gets its name only once it listens, so one that refuses connections
  * always belongs to a process that has crashed.
  */
-async function listen(server: Server, place: string): Promise<boolean> {
-  const unnamed = join(place, randomUUID());
+async function listen(server: Server, folderPath: string): Promise<boolean> {
+  const unnamed = join(folderPath, randomUUID());
   await once(server.listen(unnamed), "listening");
   try {
-    linkSync(unnamed, join(place, SOCKET));
+    linkSync(unnamed, join(folderPath, SOCKET));
     rmSync(unnamed);
     return true;
   } catch (error) {

@@ -7,9 +7,9 @@ import { Refusal } from "../../common/codedError";
 it("an account whose removal was interrupted by a quit is gone at the next start", async () => {
   const before = engineWithMail();
   const { email } = before.store.getAccount("me")!;
-  before.store.clearMail = () => new Promise(() => {});
+  before.store.deleteAllMail = () => new Promise(() => {});
   void before.engine.accounts.remove("me");
-  await eventually(() => before.store.listRemovals().length === 1);
+  await eventually(() => before.store.listRemovedAccounts().length === 1);
   await before.quit();
 
   const program = new TestEngine({ folder: before.folder });
@@ -18,7 +18,7 @@ it("an account whose removal was interrupted by a quit is gone at the next start
   expect(program.engine.messages.list({ role: "inbox" })).toEqual([]);
   program.engine.startAll();
   await eventually(
-    () => program.store.getMessage("m1") === null && program.store.listRemovals().length === 0,
+    () => program.store.getMessage("m1") === null && program.store.listRemovedAccounts().length === 0,
   );
   const password = "secret";
   expect(program.engine.accounts.add({ email, displayName: "", provider: "imap", password }).email).toBe(

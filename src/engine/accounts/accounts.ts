@@ -91,7 +91,7 @@ async function removeAccount(context: EngineContext, id: string): Promise<void> 
   const account = store.getAccount(id);
   if (account) {
     context.notifyServices("onAccountRemoving", account);
-    store.beginRemoval(id);
+    store.beginAccountRemoval(id);
   }
   context.statuses.delete(id);
   context.emit("accounts:changed", {});
@@ -106,7 +106,7 @@ export async function finishRemoval(
   const { store, secrets } = context;
   secrets.delete(secretRef);
   secrets.delete(contactsSecretRef(id));
-  await store.clearMail({ accountId: id });
+  await store.deleteAllMail({ accountId: id });
   await store.book.clearContacts({ accountId: id });
   store.deleteAccount(id);
   context.notifyServices("onAccountRemoved", id);

@@ -81,7 +81,7 @@ async function discardMessage(context: EngineContext, drafts: Drafts, messageId:
   const { store } = context;
   const message = store.getMessage(messageId);
   const ownId = localDraftId(messageId) ?? draftIdFromMessageId(message?.messageId);
-  if (ownId && store.getDraftPlace(ownId)) return discard(context, drafts, ownId);
+  if (ownId && store.getDraftMetadata(ownId)) return discard(context, drafts, ownId);
   if (!message) return false;
   const isDraft = store.getFolder(message.folderId)?.role === "drafts";
   if (!isDraft || !store.findFolderByRole(message.accountId, "trash")) {

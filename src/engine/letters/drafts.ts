@@ -55,9 +55,9 @@ export class Drafts implements EngineService {
   start(): void {
     const { store } = this.context;
     inBackground(async () => {
-      for (const { id, remoteDraftId } of store.listDraftPlaces()) {
+      for (const { id, remoteDraftId } of store.listDraftMetadata()) {
         const isLeft = !remoteDraftId && this.states.of(id) === "written" && !this.copies.isQueued(id);
-        const draft = isLeft ? store.getDraftText(id) : null;
+        const draft = isLeft ? store.getDraftWithoutPictures(id) : null;
         if (draft && !draft.secure?.encrypt) await this.copy(draft);
       }
     });
@@ -66,7 +66,7 @@ export class Drafts implements EngineService {
   /** The draft with its pictures. */
   async get(id: string): Promise<Draft | null> {
     const { store } = this.context;
-    const draft = store.getDraftText(id);
+    const draft = store.getDraftWithoutPictures(id);
     return draft && withPictures(withCurrentPaths(this.context, draft), await store.readDraftPictures(id));
   }
 
@@ -83,7 +83,7 @@ export class Drafts implements EngineService {
       this.listChanged(draft.accountId);
       return draft;
     }
-    const isNew = !this.context.store.getDraftPlace(draft.id);
+    const isNew = !this.context.store.getDraftMetadata(draft.id);
     const saved = this.put(draft);
     if (!saved.remoteDraftId && (push || isNew)) this.listChanged(saved.accountId);
 
@@ -97,7 +97,7 @@ export class Drafts implements EngineService {
     const { store } = this.context;
     if (!store.getAccount(draft.accountId)) throw new Refusal(ACCOUNT_GONE);
     // The worker records the ID of the server's copy, usually after the composer has read the draft.
-    const { remoteDraftId = null } = store.getDraftPlace(draft.id) ?? draft;
+    const { remoteDraftId = null } = store.getDraftMetadata(draft.id) ?? draft;
     const stored: Draft = { ...draft, remoteDraftId, updatedAt: nowIso() };
     if (draft.secure?.encrypt) {
       this.copies.remove(stored);
@@ -119,7 +119,7 @@ export class Drafts implements EngineService {
       secure: encryptedBy ? keepEncrypted(account, address, encryptedBy) : defaultSecure(account, address),
       updatedAt: nowIso(),
     };
-    const stored = store.getDraftPlace(draft.id);
+    const stored = store.getDraftMetadata(draft.id);
     const from = stored ?? draft;
     if (from.accountId !== accountId) {
       if (store.getAccount(from.accountId)) {
@@ -137,26 +137,26 @@ export class Drafts implements EngineService {
   /** Deletes a letter and its copies on the server. Returns a function that restores it. */
   discard(id: string): Inverse | null {
     const { store } = this.context;
-    const place = store.getDraftPlace(id);
-    const putBack = this.deleteLocally(id);
-    if (!place) return null;
-    this.copies.remove(place);
+    const metadata = store.getDraftMetadata(id);
+    const undo = this.deleteLocally(id);
+    if (!metadata) return null;
+    this.copies.remove(metadata);
     const inAllMail = this.copies
-      .rowsOf(place)
+      .rowsOf(metadata)
       .filter(({ folderId }) => store.getFolder(folderId)?.role === "all");
     store.deleteMessages(inAllMail.map(({ id }) => id));
-    for (const { folderId } of inAllMail) this.context.refreshFolder(place.accountId, folderId);
-    this.listChanged(place.accountId);
-    return putBack;
+    for (const { folderId } of inAllMail) this.context.refreshFolder(metadata.accountId, folderId);
+    this.listChanged(metadata.accountId);
+    return undo;
   }
 
   /** The same, except for the copy on the server: the caller moves or deletes that, and updates the window. */
   discardLocally(id: string): Inverse | null {
     const { store } = this.context;
-    const place = store.getDraftPlace(id);
-    const putBack = this.deleteLocally(id);
-    if (place) store.cancelDraftPushes(place.accountId, id);
-    return putBack;
+    const metadata = store.getDraftMetadata(id);
+    const undo = this.deleteLocally(id);
+    if (metadata) store.cancelDraftPushes(metadata.accountId, id);
+    return undo;
   }
 
   private deleteLocally(id: string): Inverse | null {
@@ -164,9 +164,9 @@ export class Drafts implements EngineService {
     this.states.assertAllows(id, "discard");
     const wasSent = this.states.of(id) === "counting";
     this.states.set(id, { state: "discarded" });
-    const draft = store.getDraftText(id);
+    const draft = store.getDraftWithoutPictures(id);
     if (!draft) return null;
-    store.setDraftAside(id);
+    store.deleteDraftKeepingPictures(id);
     this.copies.copyOnNextSave(id);
     const deleted = { draft: wasSent ? { ...draft, sendAt: null } : draft };
     this.deleted.set(id, deleted);
@@ -177,7 +177,7 @@ export class Drafts implements EngineService {
   private restore(draft: Draft): void {
     const { store } = this.context;
     // It may have been saved again meanwhile, and its account may be gone.
-    if (store.getDraftPlace(draft.id) || !store.getAccount(draft.accountId)) return;
+    if (store.getDraftMetadata(draft.id) || !store.getAccount(draft.accountId)) return;
     this.deleted.delete(draft.id);
     this.states.clear(draft.id);
     store.saveDraft({ ...draft, remoteDraftId: null });

@@ -10,13 +10,13 @@ export class HeldPictures {
   private readonly byDraft = new Map<string, Map<string, string>>();
   private readonly storing = new Map<string, Promise<unknown>>();
 
-  constructor(private readonly store: Pick<MailDb, "keepDraftPictures">) {}
+  constructor(private readonly store: Pick<MailDb, "saveDraftPictures">) {}
 
   async hold(draftId: string, pictures: Record<string, string>): Promise<void> {
     const added = new Map(Object.entries(pictures));
     const held = this.byDraft.get(draftId) ?? new Map<string, string>();
     this.byDraft.set(draftId, held);
-    const storing = this.store.keepDraftPictures(draftId, added);
+    const storing = this.store.saveDraftPictures(draftId, added);
     this.storing.set(draftId, Promise.allSettled([this.storing.get(draftId), storing]));
     await storing;
     for (const [address, dataUrl] of added) held.set(address, dataUrl);

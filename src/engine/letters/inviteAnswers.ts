@@ -31,7 +31,7 @@ export class InviteAnswers implements EngineService {
   }
 
   private answerIn(draftId: string): InviteResponse | null {
-    const draft = this.context.store.getDraftText(draftId);
+    const draft = this.context.store.getDraftWithoutPictures(draftId);
     if (draft?.icalEvent?.method !== "REPLY") return null;
     const [event] = parseICalendar(draft.icalEvent.content).events;
     const partstat = event?.attendees[0]?.partstat;

@@ -51,7 +51,7 @@ export class LetterStates {
   of(id: string): LetterState {
     const step = this.known.get(id);
     if (step) return step.state;
-    return this.store.getDraftPlace(id)?.sendAt ? "scheduled" : "written";
+    return this.store.getDraftMetadata(id)?.sendAt ? "scheduled" : "written";
   }
 
   allows(id: string, action: LetterAction): boolean {

@@ -201,7 +201,10 @@ it("while locked, only letters that were open are saved, and their send time is 
   await expect(engine.compose.holdPictures(other.id, {})).rejects.toThrow("locked");
   for (const draft of [open, scheduled]) {
     await engine.compose.saveDraft({ ...draft, text: "Last words", sendAt: inSeconds(0) });
-    expect(store.getDraftText(draft.id)).toMatchObject({ text: "Last words", sendAt: draft.sendAt });
+    expect(store.getDraftWithoutPictures(draft.id)).toMatchObject({
+      text: "Last words",
+      sendAt: draft.sendAt,
+    });
   }
 });
 

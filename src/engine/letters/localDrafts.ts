@@ -20,7 +20,7 @@ export const localDraftId = (messageId: string) =>
 export interface DeletedLetters {
   /** Ordinary messages, and the letters' copies on the server. */
   messages: MessageSummary[];
-  putBack: Inverse[];
+  undo: Inverse[];
   /** How many letters were kept because they are being sent. */
   beingSent: number;
 }
@@ -69,14 +69,14 @@ export class LocalDrafts {
       const message = this.context.store.getMessage(messageId);
       return message && this.withDraftText(message);
     }
-    const place = this.context.store.getDraftPlace(id);
-    return place && this.rowOf(place);
+    const metadata = this.context.store.getDraftMetadata(id);
+    return metadata && this.rowOf(metadata);
   }
 
   /** The server's copy of a draft can be older than the draft here. */
   withDraftText(row: MessageSummary): MessageSummary {
-    const place = this.letterBehind(row);
-    const written = place && this.rowOf(place);
+    const metadata = this.letterBehind(row);
+    const written = metadata && this.rowOf(metadata);
     if (!written) return row;
     const { subject, to, cc, bcc, snippet, outgoing } = written;
     return { ...row, subject, to, cc, bcc, snippet, outgoing };
@@ -87,7 +87,7 @@ export class LocalDrafts {
     const id = draftIdFromMessageId(message.messageId);
     const { store } = this.context;
     if (!id || store.getFolder(message.folderId)?.role !== "drafts") return null;
-    return store.getDraftPlace(id);
+    return store.getDraftMetadata(id);
   }
 
   /**
@@ -95,12 +95,12 @@ export class LocalDrafts {
    * are returned. Letters on their way out stay as they are.
    */
   deleteLetters(ids: readonly string[]): DeletedLetters {
-    const putBack: Inverse[] = [];
+    const undo: Inverse[] = [];
     let beingSent = 0;
     const take = (id: string, deletion: () => Inverse | null) => {
       const isAllowed = this.states.allows(id, "discard");
       const inverse = isAllowed ? deletion() : null;
-      if (inverse) putBack.push(inverse);
+      if (inverse) undo.push(inverse);
       if (!isAllowed) beingSent++;
       return isAllowed;
     };
@@ -109,7 +109,7 @@ export class LocalDrafts {
       const id = this.letterBehind(message)?.id;
       return !id || take(id, () => this.drafts.discardLocally(id));
     });
-    return { messages, putBack, beingSent };
+    return { messages, undo, beingSent };
   }
 
   /** Separates messages from letters. Letters are only counted, since they stay in Drafts until they are sent. */
@@ -145,9 +145,9 @@ export class LocalDrafts {
 
   private list(): MessageSummary[] {
     return this.context.store
-      .listDraftPlaces()
-      .filter((place) => !this.hasServerRow(place))
-      .map((place) => this.rowOf(place))
+      .listDraftMetadata()
+      .filter((metadata) => !this.hasServerRow(metadata))
+      .map((metadata) => this.rowOf(metadata))
       .filter((row) => row !== null);
   }
 
@@ -159,9 +159,9 @@ export class LocalDrafts {
       .some(({ folderId, flags }) => folderId === folder?.id && !flags.deleted);
   }
 
-  private rowOf(place: DraftMetadata): MessageSummary | null {
-    const row = this.rowAsSaved(place);
-    const outgoing = this.states.outgoing(place);
+  private rowOf(metadata: DraftMetadata): MessageSummary | null {
+    const row = this.rowAsSaved(metadata);
+    const outgoing = this.states.outgoing(metadata);
     return row && outgoing ? { ...row, outgoing } : row;
   }
 
@@ -169,7 +169,7 @@ export class LocalDrafts {
   private rowAsSaved({ id, updatedAt }: DraftMetadata): MessageSummary | null {
     const known = this.rows.get(id);
     if (known?.updatedAt === updatedAt) return known.row;
-    const draft = this.context.store.getDraftText(id);
+    const draft = this.context.store.getDraftWithoutPictures(id);
     if (!draft) return null;
     const row = this.toRow(draft);
     this.rows.set(id, { updatedAt, row });

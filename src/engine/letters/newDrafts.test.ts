@@ -166,7 +166,7 @@ it("keeps the files of forwarded mail encrypted until they are sent", async () =
   expect(readFileSync(draft.attachments[0]!.path!).includes(text)).toBe(false);
 
   store.upsertFolders([aFolder("me", "drafts")]);
-  const built = vi.spyOn(store, "keepMessage");
+  const built = vi.spyOn(store, "saveQueuedMessage");
   await engine.compose.saveDraft(draft);
   const [raw] = await eventually(() => built.mock.calls[0]);
   expect(Buffer.from(raw).includes(Buffer.from(text).toString("base64"))).toBe(true);

@@ -250,7 +250,7 @@ async function copyAttachments(
     const stored = (await ensureLocal(context, id))?.localPath;
     if (!stored) throw new Error(`${filename} could not be downloaded`);
     // File names are readable in the data folder. Keep the extension, which identifies pictures.
-    const storedName = context.store.isEncrypted(messageId) ? `file${extname(filename)}` : filename;
+    const storedName = context.store.arrivedEncrypted(messageId) ? `file${extname(filename)}` : filename;
     const path = await files.keep(storedName, await context.deps.vault.readBytes(stored));
     copies.push({ filename, mimeType, path, size });
   }

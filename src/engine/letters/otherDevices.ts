@@ -27,7 +27,7 @@ export class OtherDevices implements EngineService {
   onDraftCopiesDeleted(accountId: string, copies: MessageSummary[]): void {
     const { store } = this.context;
     for (const copy of copies) {
-      const draft = store.getDraftPlace(draftIdFromMessageId(copy.messageId) ?? "");
+      const draft = store.getDraftMetadata(draftIdFromMessageId(copy.messageId) ?? "");
       if (draft?.accountId !== accountId || !this.isAllOf(copy, draft)) continue;
       if (this.states.isOpen(draft.id)) this.removedElsewhere.add(draft.id);
       else store.deleteDraft(draft.id);
@@ -44,7 +44,7 @@ export class OtherDevices implements EngineService {
   /** Whether another device's version supersedes this letter, which is unchanged here. Call on every save. */
   checkSuperseded(draft: Draft): boolean {
     if (!this.removedElsewhere.has(draft.id)) return false;
-    const known = this.context.store.getDraftText(draft.id);
+    const known = this.context.store.getDraftWithoutPictures(draft.id);
     const isUnchanged = known !== null && isDeepStrictEqual(written(known), written(draft));
     if (!isUnchanged) this.removedElsewhere.delete(draft.id);
     return isUnchanged && this.copies.hasOther(draft);

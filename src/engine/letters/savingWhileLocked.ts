@@ -28,6 +28,8 @@ export class SavingWhileLocked implements EngineService {
   savableDraft(draft: Draft): Draft {
     const { store, deps } = this.context;
     this.assertSavable(draft.id);
-    return deps.lock.isLocked() ? { ...draft, sendAt: store.getDraftPlace(draft.id)?.sendAt ?? null } : draft;
+    return deps.lock.isLocked()
+      ? { ...draft, sendAt: store.getDraftMetadata(draft.id)?.sendAt ?? null }
+      : draft;
   }
 }

@@ -34,14 +34,14 @@ export class ScheduledLetters implements EngineService {
     if (!this.isDue(id)) return;
     const pictures = await store.readDraftPictures(id);
     // Another call may have got here first. Don't await anything until the letter's state is recorded.
-    const draft = this.isDue(id) ? store.getDraftText(id) : null;
+    const draft = this.isDue(id) ? store.getDraftWithoutPictures(id) : null;
     if (!draft?.sendAt) return;
     const isLate = Date.now() - Date.parse(draft.sendAt) > LATE_MS;
     await this.sending.sendAutomatically({ draft, pictures }, { withUndoTime: wasOpen || isLate });
   }
 
   private isDue(id: string): boolean {
-    const sendAt = this.context.store.getDraftPlace(id)?.sendAt;
+    const sendAt = this.context.store.getDraftMetadata(id)?.sendAt;
     if (this.isStopped || !sendAt || sendAt > nowIso() || this.states.of(id) !== "scheduled") return false;
     return !(this.states.isOpen(id) && this.hasWindow) && !this.sending.mustWait();
   }

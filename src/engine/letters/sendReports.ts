@@ -55,7 +55,7 @@ export class SendReports implements EngineService {
     if (rejection.draftId) this.states.clear(rejection.draftId);
     store.tracking.deleteByMessageId(rejection.messageId);
     if (rejection.reason !== "rejected") void this.sizeLimits.refresh(accountId);
-    const draft = rejection.draftId ? store.getDraftText(rejection.draftId) : null;
+    const draft = rejection.draftId ? store.getDraftWithoutPictures(rejection.draftId) : null;
     const account = store.getAccount(accountId);
     if (!draft || !account) return;
 
@@ -80,7 +80,7 @@ export class SendReports implements EngineService {
   onSendPartial(accountId: string, { draftId, messageId, rejected }: SendPartial): void {
     const { store, emit } = this.context;
     const subject =
-      (draftId ? store.getDraftText(draftId)?.subject : null) ??
+      (draftId ? store.getDraftWithoutPictures(draftId)?.subject : null) ??
       store.tracking.byMessageId(messageId)?.subject ??
       store.listByMessageId(accountId, messageId)[0]?.subject ??
       "";

@@ -193,7 +193,7 @@ export class Sending implements EngineService {
 
   private async queue(draft: Draft, { tracked, ...messages }: PreparedSend): Promise<void> {
     const { store } = this.context;
-    const remoteDraftId = store.getDraftPlace(draft.id)?.remoteDraftId ?? null;
+    const remoteDraftId = store.getDraftMetadata(draft.id)?.remoteDraftId ?? null;
     const job = { ...messages, accountId: draft.accountId, draftId: draft.id, remoteDraftId };
     // A scheduled letter keeps its send time until all of it is in the outbox.
     await enqueueSend(store, job, () => {
@@ -233,7 +233,7 @@ export class Sending implements EngineService {
       store.tracking.deleteByMessageId(messageId);
     }
     this.states.clear(draftId);
-    const draft = store.getDraftText(draftId);
+    const draft = store.getDraftWithoutPictures(draftId);
     if (draft) this.drafts.put({ ...draft, sendAt: null });
     if (draft) this.drafts.listChanged(draft.accountId);
     return true;

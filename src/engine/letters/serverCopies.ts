@@ -56,10 +56,10 @@ export class ServerCopies {
         // Otherwise, finishing the letter on another device would silently drop these recipients.
         keepBcc: true,
       });
-      const kept = await store.keepMessage(raw);
+      const kept = await store.saveQueuedMessage(raw);
       // The letter may have been sent or deleted while its copy was made.
-      const now = this.states.allows(id, "change") ? store.getDraftText(id) : null;
-      if (now?.accountId !== accountId || now.secure?.encrypt) return store.dropMessage(kept);
+      const now = this.states.allows(id, "change") ? store.getDraftWithoutPictures(id) : null;
+      if (now?.accountId !== accountId || now.secure?.encrypt) return store.deleteQueuedMessage(kept);
       store.transaction(() => {
         store.cancelDraftPushes(accountId, id);
         const previousRemoteDraftId = now.remoteDraftId;
@@ -134,7 +134,7 @@ export class ServerCopies {
   hasOther(draft: Pick<Draft, "id" | "accountId">): boolean {
     const { store } = this.context;
     const folder = store.findFolderByRole(draft.accountId, "drafts");
-    const known = store.getDraftPlace(draft.id)?.remoteDraftId;
+    const known = store.getDraftMetadata(draft.id)?.remoteDraftId;
     return this.rowsOf(draft).some(
       ({ folderId, remoteId }) => folderId === folder?.id && isUid(remoteId) && remoteId !== known,
     );

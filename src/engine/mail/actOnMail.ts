@@ -51,10 +51,10 @@ export function actOnMail(
       break;
     }
     case "trash": {
-      const { messages, beingSent, putBack } = localDrafts.deleteLetters(ids);
+      const { messages, beingSent, undo } = localDrafts.deleteLetters(ids);
       log.beingSent += beingSent;
       // Undo runs these in reverse: the move first, then the letters, whose new copies replace the ones moved back.
-      for (const inverse of putBack) log.addUndo(inverse, 1);
+      for (const inverse of undo) log.addUndo(inverse, 1);
       moveMail(context, messages.filter(isHere), op, log, ifNoFolder);
       break;
     }

@@ -19,7 +19,7 @@ export async function findMoved(
   gone: MessageSummary,
 ): Promise<MessageSummary | null> {
   const { store, workers } = context;
-  const listOthers = () => store.listCopies(gone).filter(({ role }) => !OWN_ROLES.includes(role));
+  const listOthers = () => store.listDuplicates(gone).filter(({ role }) => !OWN_ROLES.includes(role));
   const findCopy = () => listOthers().find((copy) => !isVirtualFolder(copy));
   const startedAt = nowIso();
   let isSynced = false;

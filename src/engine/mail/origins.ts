@@ -31,7 +31,7 @@ export function originsOf(
 /** Gives a view's copy the labels of the same mail in a real folder, and returns that folder's id. */
 function copyLabelsFromOriginal({ store }: EngineContext, copy: MessageSummary): string | undefined {
   const filed = store
-    .listCopies(copy)
+    .listDuplicates(copy)
     .filter(({ role }) => !isVirtualFolder({ role }) && role !== "trash" && role !== "spam");
   const original = filed.find(({ role }) => role === "inbox") ?? filed[0];
   if (original) store.labels.apply([copy.id], store.labels.forMessage(original.id));

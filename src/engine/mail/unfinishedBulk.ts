@@ -20,7 +20,7 @@ export type SavedBulk = BulkPlan & { parts: number };
 export async function saveBulk(store: MailDb, plan: BulkPlan, ids: readonly string[]): Promise<void> {
   const parts = chunk(ids);
   // A job left behind by a full disk must not be applied to these messages.
-  store.dropKv(JOB);
+  store.deleteKv(JOB);
   await store.writeInTurns([...parts.entries()], 1, (batch) => {
     for (const [part, some] of batch) store.setKv(idsKey(part), some);
   });
@@ -41,8 +41,8 @@ export async function savedIds(store: MailDb, { parts }: SavedBulk): Promise<Set
 
 export async function deleteSavedBulk(store: MailDb): Promise<void> {
   const parts = unfinishedBulk(store)?.parts ?? 0;
-  store.dropKv(JOB);
+  store.deleteKv(JOB);
   await store.writeInTurns([...Array(parts).keys()], 1, (batch) => {
-    for (const part of batch) store.dropKv(idsKey(part));
+    for (const part of batch) store.deleteKv(idsKey(part));
   });
 }

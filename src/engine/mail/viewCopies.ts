@@ -47,7 +47,7 @@ export class ViewCopies {
   private originalOf(message: MessageSummary, view: Folder, destination: Folder | null) {
     const rank = VIRTUAL_FOLDER_ROLES.indexOf(view.role);
     return this.context.store
-      .listCopies(message)
+      .listDuplicates(message)
       .find(
         ({ id, folderId, role }) =>
           VIRTUAL_FOLDER_ROLES.indexOf(role) < rank && (folderId === destination?.id || this.chosen.has(id)),

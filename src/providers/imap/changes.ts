@@ -161,7 +161,7 @@ async function onSeparateConnection<T>(
   const client = await connection.newClient({ socketTimeout: 60_000 + 1000 * Math.ceil(bytes / 16_384) });
   try {
     await client.connect();
-    writeInPieces(client);
+    writeInChunks(client);
     return await work(client);
   } finally {
     await signOut(client);
@@ -169,16 +169,16 @@ async function onSeparateConnection<T>(
 }
 
 /** The library writes a whole message to the socket, which encrypts it in one blocking step. */
-function writeInPieces(client: ImapFlow): void {
+function writeInChunks(client: ImapFlow): void {
   const writer = client as unknown as { socket: Duplex; writeSocket: Writable };
   // A compressed connection already writes in small pieces.
   if (writer.writeSocket !== writer.socket) return;
-  const pieces = new Transform({
+  const chunks = new Transform({
     transform(data: Buffer, _, done) {
       for (let at = 0; at < data.length; at += CHUNK_BYTES) this.push(data.subarray(at, at + CHUNK_BYTES));
       done();
     },
   });
-  pieces.pipe(writer.socket, { end: false });
-  writer.writeSocket = pieces;
+  chunks.pipe(writer.socket, { end: false });
+  writer.writeSocket = chunks;
 }

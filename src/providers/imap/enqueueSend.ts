@@ -27,15 +27,15 @@ interface SendJob {
  * final.
  */
 export async function enqueueSend(
-  db: Pick<MailDb, "keepMessage" | "transaction" | "enqueue" | "findFolderByRole" | "getDraftPlace">,
+  db: Pick<MailDb, "saveQueuedMessage" | "transaction" | "enqueue" | "findFolderByRole" | "getDraftMetadata">,
   job: SendJob,
   complete: () => void = () => {},
 ): Promise<void> {
   const { accountId, parts, messageId, sendId, draftId } = job;
   const kept: string[] = [];
-  for (const { raw } of parts) kept.push(await db.keepMessage(raw));
+  for (const { raw } of parts) kept.push(await db.saveQueuedMessage(raw));
   const copy = job.sentRaw ?? parts[0]?.raw;
-  const keptCopy = copy && (await db.keepMessage(copy));
+  const keptCopy = copy && (await db.saveQueuedMessage(copy));
 
   db.transaction(() => {
     for (const [index, { envelope }] of parts.entries()) {
@@ -51,7 +51,7 @@ export async function enqueueSend(
     }
     complete();
     // A newer copy may have reached the server while the message was being stored.
-    const remoteDraftId = (draftId && db.getDraftPlace(draftId)?.remoteDraftId) || job.remoteDraftId;
+    const remoteDraftId = (draftId && db.getDraftMetadata(draftId)?.remoteDraftId) || job.remoteDraftId;
     if (remoteDraftId) db.enqueue(accountId, "deleteDraft", { kind: "deleteDraft", remoteDraftId });
   });
 }

@@ -119,16 +119,16 @@ export class ImapSmtpProvider implements MailProvider {
   async downloadRaw(folder: Folder, remoteId: string): Promise<Buffer> {
     const [uid] = toUids([remoteId]);
     if (!uid) throw new Error("The server has not told where this message is yet");
-    const pieces: Buffer[] = [];
+    const chunks: Buffer[] = [];
     do {
-      if (pieces.length === CHUNKS_MAX) throw new Error("The message has no end");
-      pieces.push(await this.downloadPiece(folder, uid, pieces.length));
-    } while (pieces.at(-1)?.length === CHUNK_BYTES);
-    return joinInTurns(pieces);
+      if (chunks.length === CHUNKS_MAX) throw new Error("The message has no end");
+      chunks.push(await this.downloadChunk(folder, uid, chunks.length));
+    } while (chunks.at(-1)?.length === CHUNK_BYTES);
+    return joinInTurns(chunks);
   }
 
   /** Each piece waits for the connection anew, so that a large message doesn't keep new mail away. */
-  private downloadPiece(folder: Folder, uid: number, position: number): Promise<Buffer> {
+  private downloadChunk(folder: Folder, uid: number, position: number): Promise<Buffer> {
     return this.connection.withMailbox(
       folder.remoteId,
       async (client) => {

@@ -54,18 +54,18 @@ export async function runOAuth(
     }).toString();
     openAddress(address.href);
 
-    const answer = await exchange(config, client, {
+    const response = await exchange(config, client, {
       grant_type: "authorization_code",
       code: await listener.code,
       redirect_uri: redirectUri,
       code_verifier: verifier,
     });
-    const email = await resolveEmail(config, answer.access_token, answer.id_token ?? null);
-    if (!answer.refresh_token) throw new Error("Provider did not return a refresh token.");
+    const email = await resolveEmail(config, response.access_token, response.id_token ?? null);
+    if (!response.refresh_token) throw new Error("Provider did not return a refresh token.");
     return {
-      accessToken: answer.access_token,
-      refreshToken: answer.refresh_token,
-      expiresAt: expiryOf(answer),
+      accessToken: response.access_token,
+      refreshToken: response.refresh_token,
+      expiresAt: expiryOf(response),
       email,
     };
   } finally {
@@ -82,15 +82,15 @@ export async function refreshAccessToken(
 ): Promise<Omit<OAuthTokens, "email">> {
   if (!client) throw new Error(`${provider} OAuth not configured`);
   const scope = config.renewalScopes?.[purpose].join(" ");
-  const answer = await exchange(config, client, {
+  const response = await exchange(config, client, {
     grant_type: "refresh_token",
     refresh_token: refreshToken,
     ...(scope && { scope }),
   });
   return {
-    accessToken: answer.access_token,
-    expiresAt: expiryOf(answer),
-    refreshToken: answer.refresh_token ?? refreshToken,
+    accessToken: response.access_token,
+    expiresAt: expiryOf(response),
+    refreshToken: response.refresh_token ?? refreshToken,
   };
 }
 

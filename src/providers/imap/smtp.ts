@@ -24,7 +24,7 @@ export function sendViaSmtp(
   return withConnection(server, SENDING, async (connection) => {
     await signIn(connection, credentials);
     onBegin();
-    const message = Readable.from(pieces(raw));
+    const message = Readable.from(chunks(raw));
     message.once("end", () => waitForVerdict(connection));
     const recipients = new Map(to.map((address) => [withAsciiDomain(address), address]));
     const envelope = { from: withAsciiDomain(from), to: [...recipients.keys()], size: raw.length };
@@ -40,7 +40,7 @@ export function sendViaSmtp(
 }
 
 /** The library processes each chunk in one go, however large it is. */
-function* pieces(raw: Uint8Array): Generator<Uint8Array> {
+function* chunks(raw: Uint8Array): Generator<Uint8Array> {
   for (let at = 0; at < raw.length; at += CHUNK_BYTES) yield raw.subarray(at, at + CHUNK_BYTES);
 }
 

@@ -52,7 +52,7 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
   const [error, setError] = useState<string | null>(null);
   const { schedule, reschedule, keepTime, canClose } = useSchedule(openDraft);
   const { showFormatting, toggleFormatting } = useFormattingSwitch();
-  const look = useComposeTextStyle();
+  const textStyle = useComposeTextStyle();
   const size = useSize(openDraft, draft);
   const { sending, send } = useSending(openDraft, { size, schedule, setError });
 
@@ -154,7 +154,7 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
           </Banner>
         )}
         {showFormatting && (
-          <FormatToolbar editor={editor} defaultFont={look.font} defaultSizePx={look.sizePx} />
+          <FormatToolbar editor={editor} defaultFont={textStyle.font} defaultSizePx={textStyle.sizePx} />
         )}
         <MessageBody editor={editor} />
         {/* Below the text, so that the text doesn't move when the cursor enters a table. */}

@@ -59,7 +59,7 @@ export function useSenderFallback(draft: OpenDraft, editor: Editor, tell: (text:
   const isSenderGone = useStore(
     ({ accounts }) => accounts.length > 0 && !accounts.some((account) => writesFrom(account, draft.current)),
   );
-  const goOn = useEffectEvent(async () => {
+  const replaceSender = useEffectEvent(async () => {
     const { accounts } = useStore.getState();
     const known = (id?: string) => accounts.find((account) => account.id === id);
     const next = known(draft.current.accountId) ?? known(sendingAccountId(useStore.getState()));
@@ -75,7 +75,7 @@ export function useSenderFallback(draft: OpenDraft, editor: Editor, tell: (text:
     }
   });
   useEffect(() => {
-    if (isSenderGone) void goOn();
+    if (isSenderGone) void replaceSender();
   }, [isSenderGone]);
 }
 

@@ -6,8 +6,8 @@ import { htmlToPlainText } from "./plainText";
 
 /** The draft as it is sent, converted for other mail programs. */
 export function toOutgoing(draft: Draft): Draft {
-  const look = mailTextStyle(textStyleOf(useStore.getState().settings?.compose));
-  return { ...draft, html: toEmailHtml(draft.html, look), text: htmlToPlainText(draft.html) };
+  const textStyle = mailTextStyle(textStyleOf(useStore.getState().settings?.compose));
+  return { ...draft, html: toEmailHtml(draft.html, textStyle), text: htmlToPlainText(draft.html) };
 }
 
 /** The draft as it is stored. A scheduled one is sent automatically, so it is stored ready to send. */

@@ -75,10 +75,10 @@ export function frameDocument(
 ): string {
   const pictures = body.remotePictures ? "data: http: https:" : "data:";
   const policy = `default-src 'none'; style-src 'unsafe-inline'; font-src data:; img-src ${pictures}`;
-  const look = dark ? (ash ? "dark ash" : "dark") : "";
+  const options = dark ? (ash ? "dark ash" : "dark") : "";
   const attributes = Object.entries({
     ...body.attributes,
-    class: `${look} ${body.attributes.class ?? ""}`.trim(),
+    class: `${options} ${body.attributes.class ?? ""}`.trim(),
   })
     .map(([name, value]) => `${name}="${escapeHtml(value)}"`)
     .join(" ");

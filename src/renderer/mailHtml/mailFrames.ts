@@ -24,24 +24,24 @@ export const foldLabels = () => ({
  * Writes the mail straight into an empty frame, so that its colours and height are set before the first
  * paint.
  */
-function writeFrame(container: Element, body: CleanBody, look: FrameOptions): WrittenFrame {
+function writeFrame(container: Element, body: CleanBody, options: FrameOptions): WrittenFrame {
   const element = document.createElement("iframe");
   element.sandbox.add("allow-same-origin");
   element.title = t("frame.title");
   element.className = "mail-frame block w-full border-0";
   // Even in a dark window, a mail on a white page must not apply its dark-mode styles.
-  if (!look.dark) element.classList.add("bg-white", "scheme-light");
-  element.dataset.dark = look.dark ? "adapted" : "light";
+  if (!options.dark) element.classList.add("bg-white", "scheme-light");
+  element.dataset.dark = options.dark ? "adapted" : "light";
   container.append(element);
 
   const doc = element.contentDocument!;
   const token = foldToken();
   doc.open();
-  doc.write(frameDocument(body, look, { labels: foldLabels(), token }));
+  doc.write(frameDocument(body, options, { labels: foldLabels(), token }));
   doc.close();
-  if (look.dark) adaptQuietly(adaptForDark, doc);
+  if (options.dark) adaptQuietly(adaptForDark, doc);
   else if (body.blocked > 0) adaptQuietly(adaptToBlockedBackgrounds, doc);
-  if (look.quoteOpen) setQuoteOpen(doc, token, true, foldLabels(), true);
+  if (options.quoteOpen) setQuoteOpen(doc, token, true, foldLabels(), true);
   return { element, doc, token, stop: fitFrameHeight(element, doc) };
 }
 
@@ -54,12 +54,12 @@ function adaptQuietly(adapt: typeof adaptForDark, doc: Document): void {
 }
 
 /** The frame of the mail that will probably be opened next, laid out invisibly. */
-let prerendered: { body: CleanBody; look: FrameOptions; width: number; frame: WrittenFrame } | null = null;
+let prerendered: { body: CleanBody; options: FrameOptions; width: number; frame: WrittenFrame } | null = null;
 
 /** The width at which the last mail was shown. */
 let shownWidth = 0;
 
-export function prerenderFrame(body: CleanBody, look: FrameOptions): void {
+export function prerenderFrame(body: CleanBody, options: FrameOptions): void {
   // Pictures from the network would tell their sender that the mail is read.
   if (body.remotePictures || shownWidth === 0) return;
   dropPrerendered();
@@ -68,7 +68,7 @@ export function prerenderFrame(body: CleanBody, look: FrameOptions): void {
   offscreenBox.className = "invisible fixed top-0 h-0 overflow-hidden";
   offscreenBox.style.width = `${shownWidth}px`;
   document.body.append(offscreenBox);
-  prerendered = { body, look, width: shownWidth, frame: writeFrame(offscreenBox, body, look) };
+  prerendered = { body, options, width: shownWidth, frame: writeFrame(offscreenBox, body, options) };
   // An animation could hang the page later, and the open mail would get the blame.
   if (prerendered.frame.doc.getAnimations().length > 0) dropPrerendered();
 }
@@ -80,22 +80,22 @@ export function dropPrerendered(): void {
 }
 
 /** Shows a mail in `place`, replacing the previous one. */
-export function showFrame(container: Element, body: CleanBody, look: FrameOptions): WrittenFrame {
+export function showFrame(container: Element, body: CleanBody, options: FrameOptions): WrittenFrame {
   const before = container.firstElementChild;
   shownWidth = container.clientWidth;
-  const frame = takePrerendered(container, body, look) ?? writeFrame(container, body, look);
+  const frame = takePrerendered(container, body, options) ?? writeFrame(container, body, options);
   // Removing it any earlier would shorten the page for a moment and lose the scroll position.
   before?.remove();
   return frame;
 }
 
-function takePrerendered(container: Element, body: CleanBody, look: FrameOptions): WrittenFrame | null {
+function takePrerendered(container: Element, body: CleanBody, options: FrameOptions): WrittenFrame | null {
   const fits =
     prerendered?.body === body &&
     prerendered.width === shownWidth &&
-    prerendered.look.dark === look.dark &&
-    prerendered.look.ash === look.ash &&
-    !look.quoteOpen &&
+    prerendered.options.dark === options.dark &&
+    prerendered.options.ash === options.ash &&
+    !options.quoteOpen &&
     "moveBefore" in container;
   if (!prerendered || !fits) return null;
   const { frame } = prerendered;

@@ -42,8 +42,8 @@ export function MailFrame(props: MailFrameProps) {
 
   useLayoutEffect(() => {
     const { suspect } = latest.current;
-    const look = { dark, ash, quoteOpen: quoteOpen.current };
-    const shown = withSuspect(suspect, () => showFrame(container.current!, body, look));
+    const options = { dark, ash, quoteOpen: quoteOpen.current };
+    const shown = withSuspect(suspect, () => showFrame(container.current!, body, options));
     const unmark = suspectFrame(shown.doc, suspect);
     frame.current = shown;
     const stopHandling = handleFrameInput(shown, {

@@ -20,7 +20,7 @@ export function AccountBlock({ account, name, single }: { account: Account; name
   const { openReport } = useStore.getState();
   const open = chosen ?? single;
   const Chevron = open ? ChevronDown : ChevronRight;
-  const error = status?.syncing ? null : troubleText(status, t);
+  const error = status?.syncing ? null : accountErrorText(status, t);
   const hasFolders = folders !== undefined && folders.length > 0;
 
   return (
@@ -71,7 +71,7 @@ export function AccountBlock({ account, name, single }: { account: Account; name
 }
 
 /** Only errors with a code are technical and need explaining; the others are already sentences. */
-function troubleText(status: SyncStatus | undefined, t: Translate): string | null {
+function accountErrorText(status: SyncStatus | undefined, t: Translate): string | null {
   if (status?.code === "auth") return t("sidebar.signInRefused");
   return status?.code ? explainServerError(status.error, status.code) : (status?.error ?? null);
 }

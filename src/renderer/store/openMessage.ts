@@ -40,7 +40,7 @@ function successorOf(gone: MessageSummary | undefined, rows: MessageSummary[]): 
 let soughtId: string | null = null;
 
 /** Goes on with the new row of the open message, which another device has moved, or closes it if it was deleted. */
-async function followMove(gone: MessageSummary, set: SetStore, get: GetStore): Promise<void> {
+async function switchToMovedRow(gone: MessageSummary, set: SetStore, get: GetStore): Promise<void> {
   if (soughtId === gone.id) return;
   soughtId = gone.id;
   // After a failed sync the message stays open, and the next reload asks again.
@@ -77,7 +77,7 @@ export async function holdOpenMessage(
   if (state.activeId !== activeId) return null;
   const gone = stored ? undefined : previous[index];
   const isMail = gone && !draftIdFromMessageId(gone.messageId);
-  if (isMail) void followMove(gone, set, get);
+  if (isMail) void switchToMovedRow(gone, set, get);
   const fresh = stored ?? (isMail ? gone : undefined);
   if (!fresh || fresh.flags.deleted) return { messages: rows, kept: null, activeId: null };
 

@@ -20,7 +20,7 @@ export class AiContext {
     readonly local: LocalAi | null,
     readonly routes: CurrentRouter,
     /** Records a call that bypasses the router. The router records its own. */
-    readonly noteUsage: (usage: AiUsageRecord) => void,
+    readonly recordUsage: (usage: AiUsageRecord) => void,
   ) {}
 
   get store(): MailDb {

@@ -63,7 +63,7 @@ const isModelLocal = ({ mode, local }: AiPreferences): boolean =>
 /** An encrypted message is withheld unless the user asked about it, or only the user can see its text. */
 function isWithheld({ store }: EngineContext, id: string, reading: ReadPurpose): boolean {
   const { askedAbout, isForLetter, staysLocal = isModelLocal(store.getSettings().ai) } = reading;
-  return id !== askedAbout && (isForLetter || !staysLocal) && store.isEncrypted(id);
+  return id !== askedAbout && (isForLetter || !staysLocal) && store.arrivedEncrypted(id);
 }
 
 /** The preview line of a message; empty when the message is withheld. */

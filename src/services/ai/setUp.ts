@@ -72,7 +72,7 @@ async function pingProvider(
   const { mode, gatewayUrl } = ai.preferences;
   if (mode === "local" && ai.local) {
     const { model, usage } = await ai.local.provider().complete({ ...PING, maxTokens: 8 });
-    ai.noteUsage({
+    ai.recordUsage({
       feature: "test",
       provider: "local",
       model,

@@ -21,7 +21,7 @@ export function messageMeta(store: MailDb, message: MessageSummary): PluginMessa
     cc,
     date,
     // The preview is decrypted text, which needs the permission to read content.
-    snippet: store.isEncrypted(id) ? "" : snippet,
+    snippet: store.arrivedEncrypted(id) ? "" : snippet,
     flags: { seen, flagged, answered },
     hasAttachments,
     category: isInInbox ? message.category : null,

@@ -21,14 +21,14 @@ export class Blame {
     // Mail runs no scripts, and plug-ins run theirs in other processes.
     if (cause === "script") return null;
 
-    const recent = onlyOne(changing.filter((drawn) => !isFrame(drawn)));
+    const recent = onlyOne(changing.filter((suspect) => !isFrame(suspect)));
     if (recent || cause === "crash") return recent;
-    return this.repeatOffender([...changing, ...shown].filter((drawn) => !isFrame(drawn)));
+    return this.repeatOffender([...changing, ...shown].filter((suspect) => !isFrame(suspect)));
   }
 
   /** The only item that was also present at the last hang. */
   private repeatOffender(present: Suspect[]): Suspect | null {
-    const again = onlyOne(present.filter((drawn) => this.suspects.some((other) => isSame(drawn, other))));
+    const again = onlyOne(present.filter((suspect) => this.suspects.some((other) => isSame(suspect, other))));
     this.suspects = again ? [] : present;
     return again;
   }

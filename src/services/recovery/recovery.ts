@@ -87,7 +87,7 @@ class PageRecovery implements EngineService {
   /** The user's own letter stays in Drafts as it is. A copy without formatting opens in its place. */
   private replaceWithPlainCopy(open: string[], id: string): string[] {
     const others = open.filter((other) => other !== id);
-    const draft = this.context.store.getDraftText(id);
+    const draft = this.context.store.getDraftWithoutPictures(id);
     if (!draft) return others;
     const html = textToHtml(draft.text);
     const copy = this.letters.drafts.put({ ...draft, id: newId(), html, remoteDraftId: null, sendAt: null });

@@ -89,7 +89,7 @@ export class Updater implements EngineService {
     return this.status;
   }
 
-  later(version: string): UpdateStatus {
+  postpone(version: string): UpdateStatus {
     this.prompt.putOff(version);
     return this.status;
   }

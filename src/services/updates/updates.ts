@@ -26,7 +26,7 @@ export function updatesFeature(context: EngineContext, letters: PendingLetters) 
         updateCheck: () => updater.checkForUser(),
         updateDownload: () => updater.download(),
         updateInstall: (options) => updater.install(options?.sendNow === true),
-        updateLater: (version) => updater.later(String(version)),
+        updateLater: (version) => updater.postpone(String(version)),
       },
     },
   } satisfies Feature;

@@ -86,7 +86,7 @@ describe("arrivals", () => {
       new Promise((resolve) => {
         arrive = resolve;
       });
-    const id = await test.db.keepMessage(Buffer.from(mail("large")));
+    const id = await test.db.saveQueuedMessage(Buffer.from(mail("large")));
     const filing = { folderId: test.folder("sent").id, messageId: "large@x", sendId: "1", parts: 1 };
     test.db.enqueue("me", "fileSent", { kind: "fileSent", ...filing }, id);
     void test.worker.replayOutbox();
@@ -380,7 +380,7 @@ describe("changes", () => {
     const test = mailbox.worker();
     await test.worker.syncNow();
     const save = async (text: string) => {
-      await test.pushDraft(draftCopy(text), test.db.getDraftPlace("draft")?.remoteDraftId ?? null);
+      await test.pushDraft(draftCopy(text), test.db.getDraftMetadata("draft")?.remoteDraftId ?? null);
       await test.worker.replayOutbox();
     };
     const renumber = async (copy: string) => {

@@ -78,10 +78,10 @@ export class BodyDownloads {
     if (!before) return;
 
     // A text that was decrypted stays readable when its key is locked or gone.
-    if (db.getVerdict(id)?.decrypted && !content.body.security?.decrypted) return;
+    if (db.getSecurityOutcome(id)?.decrypted && !content.body.security?.decrypted) return;
     const body: MessageBody = { ...content.body, messageId: id };
     // A message that is read again with a new key must keep no file from its unverified wrapper.
-    if (!isDeepStrictEqual(db.getVerdict(id), body.security)) db.dropAttachments(id);
+    if (!isDeepStrictEqual(db.getSecurityOutcome(id), body.security)) db.dropAttachments(id);
     db.setBody(body, content.texts);
     const category = db.getMessage(id)?.category ?? before;
     if (category !== before) events.onCategoryChanged?.(accountId, [{ id, from: before, to: category }]);

@@ -72,7 +72,7 @@ it("keeps the copy for Sent until its server is back, however long that takes", 
   await test.worker.replayOutbox();
   await eventually(() => test.db.listOutbox("me")[0]?.kind === "fileSent");
   const [copy] = test.db.listOutbox("me");
-  test.db.outboxIndex.patch(copy!.id, { attempts: 300, notBefore: copy!.createdAt });
+  test.db.outboxCache.patch(copy!.id, { attempts: 300, notBefore: copy!.createdAt });
   await test.worker.replayOutbox();
   relay.restore();
   await test.worker.wake();

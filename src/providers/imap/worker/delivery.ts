@@ -66,7 +66,7 @@ export class Delivery {
       this.isTransmitting = true;
     };
     try {
-      return await provider.send(await db.readMessage(rowId), envelope, onBegin);
+      return await provider.send(await db.readQueuedMessage(rowId), envelope, onBegin);
     } catch (error) {
       const isRefused = Boolean(errorFields(error).responseCode);
       // `begun` may stay set, since an earlier try may have succeeded although its reply got lost.
@@ -104,7 +104,7 @@ export class Delivery {
     if (!sent) return;
     const { messageId, sendId } = payload;
     try {
-      const raw = await this.context.db.readMessage(item.id);
+      const raw = await this.context.db.readQueuedMessage(item.id);
       await this.copies.file(sent, raw, messageId, sendId, this.context.possiblyAccepted.has(item.id));
     } catch (error) {
       this.context.report(this.context.filingProblem(sent.id, serverErrorText(error)));
@@ -120,7 +120,7 @@ export async function removePart(
   rowId: string,
   draftId: string | null,
 ): Promise<void> {
-  const remoteDraftId = (draftId && db.getDraftPlace(draftId)?.remoteDraftId) || null;
+  const remoteDraftId = (draftId && db.getDraftMetadata(draftId)?.remoteDraftId) || null;
   db.transaction(() => {
     db.removeOutbox(rowId);
     if (draftId) db.deleteDraft(draftId);

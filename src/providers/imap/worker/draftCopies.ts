@@ -24,14 +24,14 @@ export class DraftCopies {
     const { db, provider } = this.context;
     const { draftId } = payload;
     const folder = await this.currentFolder();
-    const draft = db.getDraftPlace(draftId);
+    const draft = db.getDraftMetadata(draftId);
     if (!folder || !draft || this.isReplaced(rowId, draftId)) return;
 
     const marks = this.starAndLabels(folder, draftId);
     const previous = draft.remoteDraftId ?? payload.previousRemoteDraftId;
     const folderOfUids = { ...folder, uidValidity: payload.uidValidity ?? folder.uidValidity };
     if (previous) await this.removeCopies(folderOfUids, [previous]).catch(() => {});
-    const raw = await db.readMessage(rowId);
+    const raw = await db.readQueuedMessage(rowId);
     const uid = await provider
       .append(folder, raw, { draft: true, seen: true, flagged: marks.flagged })
       .catch((error) => {
@@ -105,7 +105,7 @@ export class DraftCopies {
   /** False if the draft was deleted, sent or set to be encrypted after its copy was queued. */
   private isWanted(rowId: string, draftId: string): boolean {
     const { db } = this.context;
-    if (!db.getDraftPlace(draftId)) return false;
+    if (!db.getDraftMetadata(draftId)) return false;
     return db.getOutbox(rowId) !== null || this.isReplaced(rowId, draftId);
   }
 
@@ -138,11 +138,11 @@ export class DraftCopies {
 
   private currentCopy(draftId: string, copies: readonly string[]): string | undefined {
     const { db, accountId } = this.context;
-    const draft = db.getDraftPlace(draftId);
+    const draft = db.getDraftMetadata(draftId);
     if (draft?.accountId !== accountId) return undefined;
     if (draft.remoteDraftId) return draft.remoteDraftId;
     // A draft that is to be encrypted has no readable copy on the server.
-    if (db.getDraftText(draftId)?.secure?.encrypt) return undefined;
+    if (db.getDraftWithoutPictures(draftId)?.secure?.encrypt) return undefined;
     // The draft has forgotten its copy because the server has renumbered the folder.
     return [...copies].sort((a, b) => Number(a) - Number(b)).at(-1);
   }

@@ -35,7 +35,7 @@ it("a full disk doesn't cause mail to be sent twice", async () => {
   };
   for (let tries = 0; tries < 5; tries++) {
     await test.worker.replayOutbox();
-    test.db.outboxIndex.invalidate();
+    test.db.outboxCache.invalidate();
   }
   expect(test.db.countOutbox("me")).toBe(2);
   freeDisk(test);

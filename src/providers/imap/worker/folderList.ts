@@ -70,7 +70,7 @@ async function deleteFolder(context: WorkerContext, folder: Folder): Promise<voi
     if (payload?.kind === "move" && payload.toFolderId === folder.id)
       revertMove(context, id, payload, folder);
   }
-  await db.clearMail({ folderId: folder.id });
+  await db.deleteAllMail({ folderId: folder.id });
   db.deleteFolder(folder.id);
 }
 
@@ -107,7 +107,7 @@ async function followRenames(context: WorkerContext, listed: RemoteFolder[]): Pr
         return false;
       });
       if (!isSame) continue;
-      db.renameFolder(folder.id, remoteId);
+      db.setFolderRemoteId(folder.id, remoteId);
       added.splice(at, 1);
       break;
     }

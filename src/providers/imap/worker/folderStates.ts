@@ -16,7 +16,7 @@ export class FolderStates {
     this.reported.set(folder.id, state);
     if (isComparisonDue(folder) || !isUnchanged(folder, state)) return true;
     if (folder.role === "inbox" && db.listArrivals(accountId).length > 0) return true;
-    return (await db.listUnplaced(folder.id)).length > 0;
+    return (await db.listWithoutUid(folder.id)).length > 0;
   }
 
   get(folderId: string): FolderState | undefined {

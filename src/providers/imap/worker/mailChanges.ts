@@ -12,7 +12,7 @@ export async function setFlags(context: WorkerContext, payload: SetFlagsPayload)
   const { db, provider } = context;
   const { folderId, patch } = payload;
   // Another client may have moved some of the mail, and a sync may have found it in its new folder.
-  const strays = db.placesOutside(folderId, payload.ids).filter(({ remoteId }) => isUid(remoteId));
+  const strays = db.locationsOutside(folderId, payload.ids).filter(({ remoteId }) => isUid(remoteId));
   for (const { folderId, remoteId } of strays) {
     const folder = db.getFolder(folderId);
     if (folder) await provider.setFlags(folder, [remoteId], patch);

@@ -33,6 +33,6 @@ export class NewMailAnnouncer {
     if (noted.length === 0 || this.context.isStopped) return;
     const fresh = inInbox().filter(({ flags }) => !flags.seen);
     if (fresh.length > 0) events.onNewMail?.(accountId, fresh);
-    db.forgetArrivals(noted);
+    db.deleteArrivals(noted);
   }
 }

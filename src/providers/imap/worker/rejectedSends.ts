@@ -14,7 +14,7 @@ export function handleTooBig(
   error: unknown,
 ): void {
   const { messageId } = envelope;
-  const sizeBytes = db.messageSize(rowId);
+  const sizeBytes = db.queuedMessageSize(rowId);
   const send = findQueuedSend(db, accountId, messageId);
   removeQueuedSend(db, send);
   events.onSendRejected?.(accountId, {
@@ -41,7 +41,7 @@ export function handleRejected(
   const { messageId } = envelope;
   const rejected = refusesSender(error) ? [envelope.from] : envelope.to;
   const detail = firstLine(serverErrorText(error));
-  const sizeBytes = db.messageSize(rowId);
+  const sizeBytes = db.queuedMessageSize(rowId);
   db.removeOutbox(rowId);
   const { parts: waiting, sentCopy } = findQueuedSend(db, accountId, messageId);
   const partsLeft = Math.max(0, (sentCopy?.payload.parts ?? 1) - 1);

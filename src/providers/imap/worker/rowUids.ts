@@ -111,7 +111,7 @@ export async function resolveMissingUids(context: WorkerContext, folder: Folder)
     for (const [id, { remoteId }] of batch) assignUid(context, id, folder, remoteId);
   });
   // Meanwhile some may have moved on, or come back.
-  const now = new Set((await db.listUnplaced(folder.id)).map(({ id }) => id));
+  const now = new Set((await db.listWithoutUid(folder.id)).map(({ id }) => id));
   const { moving: movingNow } = new PendingChanges(db, folder);
   const gone = withoutUid.filter(({ id }) => !found.has(id) && now.has(id) && !movingNow.has(id));
   await db.writeInTurns(gone, ASSIGN_BATCH_MIN, (batch) => {
@@ -126,7 +126,7 @@ export async function resolveMissingUids(context: WorkerContext, folder: Folder)
 /** The folder may hold the same mail in another row, as when another device has moved it there first. */
 function passOnLabels({ db }: WorkerContext, message: MessageSummary): void {
   if (message.labels.length === 0) return;
-  const copies = db.listCopies(message).filter(({ folderId }) => folderId === message.folderId);
+  const copies = db.listDuplicates(message).filter(({ folderId }) => folderId === message.folderId);
   db.labels.apply(
     copies.map(({ id }) => id),
     message.labels,
@@ -150,7 +150,7 @@ export async function assignUidsFrom(
 /** The folder's rows without a UID, except for mail that is still being moved there. */
 async function listWithoutUid({ db }: WorkerContext, folder: Folder): Promise<SoughtMail[]> {
   const { moving } = new PendingChanges(db, folder);
-  return (await db.listUnplaced(folder.id)).filter(({ id }) => !moving.has(id));
+  return (await db.listWithoutUid(folder.id)).filter(({ id }) => !moving.has(id));
 }
 
 /**
@@ -166,7 +166,7 @@ export async function resetFolderUids(
   const stored = [...(await db.listRemoteIds(folder.id)).values()].map(({ id }) => id);
   await clearUids(context, folder, stored);
   if (folder.role === "drafts") {
-    for (const draft of db.listDraftPlaces()) {
+    for (const draft of db.listDraftMetadata()) {
       if (draft.accountId === accountId) db.setRemoteDraftId(draft.id, null);
     }
   }

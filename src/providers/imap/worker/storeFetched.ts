@@ -18,7 +18,7 @@ export async function storeFetched(
   await db.writeInTurns(envelopes, STORE_BATCH_MIN, (batch) => {
     for (const envelope of batch) rethread(context, envelope);
     db.upsertMessages(batch);
-    db.noteArrivals(batch.filter(isNew).map(({ id }) => id));
+    db.addArrivals(batch.filter(isNew).map(({ id }) => id));
   });
 }
 

@@ -41,7 +41,7 @@ export async function adoptMoved(
   const unknown = envelopes.filter(
     (envelope) => !db.findByRemoteId(folder.id, envelope.remoteId) && !pending.matchesMovedOut(envelope),
   );
-  const adopted = await pairRows(pending, await db.listUnplaced(folder.id), unknown);
+  const adopted = await pairRows(pending, await db.listWithoutUid(folder.id), unknown);
   for (const [{ id }, { remoteId }] of adopted) assignUid(context, id, folder, remoteId);
   // Another device may have changed the flags of mail that was moved here, adopted just now or a moment ago.
   updateFlags(context, folder, envelopes);

@@ -15,7 +15,7 @@ export function turnOffIfSourceChanged(ai: AiContext): boolean {
   if (!preferences.index.enabled) return false;
   const service = outsideService(ai);
   if (service === store.getKv<string | null>(AGREED_KEY, null)) return false;
-  store.dropKv(AGREED_KEY);
+  store.deleteKv(AGREED_KEY);
   // Texts that stay on this computer need no consent.
   if (service === null) return false;
   store.setSettings({ ai: { ...preferences, index: { ...preferences.index, enabled: false } } });

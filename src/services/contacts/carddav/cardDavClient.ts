@@ -6,7 +6,7 @@ import {
   ContactsApiError,
   errorCode,
 } from "../failures";
-import { type DavAnswer, type DavConnection, davBody } from "./davConnection";
+import { type DavConnection, type DavResult, davBody } from "./davConnection";
 import { hrefKey } from "./multistatus";
 import { find, textOf, type XmlNode } from "./xml";
 
@@ -215,7 +215,7 @@ export class CardDavClient {
 const isConnectionFailure = (error: unknown) => errorCode(error) === "network";
 
 /** Something that the server could not read just now must not count as gone. */
-function failIfBroken(responses: DavAnswer["responses"]): void {
+function failIfBroken(responses: DavResult["responses"]): void {
   const broken = responses.find(({ status }) => status >= 500);
   if (broken) throw new ContactsApiError("CardDAV", broken.status);
 }
@@ -229,7 +229,7 @@ function changedCards(
   );
 }
 
-const isTokenRefused = ({ status, text }: DavAnswer) =>
+const isTokenRefused = ({ status, text }: DavResult) =>
   [400, 403, 409, 412].includes(status) && (text === "" || /sync-token/i.test(text));
 
 const changesBody = (token: string) =>
@@ -246,7 +246,7 @@ function cardsBody(book: string, hrefs: readonly string[]): string {
   );
 }
 
-function readCards({ responses }: DavAnswer, wanted: readonly string[]) {
+function readCards({ responses }: DavResult, wanted: readonly string[]) {
   const cards: FetchedCard[] = [];
   const answered = new Set<string>();
   for (const { key, href, status, props } of responses) {

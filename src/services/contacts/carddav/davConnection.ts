@@ -35,7 +35,7 @@ export interface DavReply {
   text: string;
 }
 
-export interface DavAnswer extends DavReply {
+export interface DavResult extends DavReply {
   responses: DavResponse[];
   syncToken: string | null;
 }
@@ -132,7 +132,7 @@ export class DavConnection {
   }
 
   /** Sends a request that expects a multistatus response; any other response yields no resources. */
-  async ask(method: "PROPFIND" | "REPORT", url: string, body: string, depth: "0" | "1"): Promise<DavAnswer> {
+  async ask(method: "PROPFIND" | "REPORT", url: string, body: string, depth: "0" | "1"): Promise<DavResult> {
     const reply = await this.request(method, url, body, depth);
     const found =
       reply.status === 207
@@ -141,7 +141,7 @@ export class DavConnection {
     return { ...reply, ...found };
   }
 
-  async propfind(url: string, props: string, depth: "0" | "1"): Promise<DavAnswer> {
+  async propfind(url: string, props: string, depth: "0" | "1"): Promise<DavResult> {
     const response = await this.ask(
       "PROPFIND",
       url,

@@ -111,7 +111,8 @@ export function mailMethods(
 function listMessages(store: MailDb, query: MessageListQuery, readsContent: boolean): PluginMessageMeta[] {
   const { limit, accountId, threadId } = query;
   // Each hit would reveal a word of the decrypted text.
-  const mayFind = ({ id }: MessageSummary) => readsContent || !query.query?.trim() || !store.isEncrypted(id);
+  const mayFind = ({ id }: MessageSummary) =>
+    readsContent || !query.query?.trim() || !store.arrivedEncrypted(id);
   const rows = threadId
     ? conversation(store, threadId, accountId).slice(-Math.min(limit, THREAD_MAX))
     : matching(store, query).filter(mayFind).slice(0, limit);

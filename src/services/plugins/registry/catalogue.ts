@@ -8,7 +8,7 @@ const FETCHED_AT = "plugins.catalog.fetchedAt";
 
 /** The plug-ins that the registry offers. The last good copy is used while it can't be reached. */
 export class Catalogue {
-  private held: CatalogueDocument | null = null;
+  private current: CatalogueDocument | null = null;
   private fetchedAt: string | null = null;
   private error: string | null = null;
 
@@ -19,7 +19,7 @@ export class Catalogue {
   ) {}
 
   load(): void {
-    this.held = this.store.getKv<CatalogueDocument | null>(HELD, null);
+    this.current = this.store.getKv<CatalogueDocument | null>(HELD, null);
     this.fetchedAt = this.store.getKv<string | null>(FETCHED_AT, null);
   }
 
@@ -27,8 +27,8 @@ export class Catalogue {
   async refresh(): Promise<CatalogueState> {
     try {
       const next = await this.documents.catalogue();
-      if (!isNotOlder(next, this.held)) throw new Error("stale");
-      this.held = next;
+      if (!isNotOlder(next, this.current)) throw new Error("stale");
+      this.current = next;
       this.fetchedAt = nowIso();
       this.error = null;
       this.store.setKv(HELD, next);
@@ -40,16 +40,16 @@ export class Catalogue {
   }
 
   state(): CatalogueState {
-    const { held: doc, fetchedAt, error, appVersion, documents } = this;
+    const { current: doc, fetchedAt, error, appVersion, documents } = this;
     return { doc, fetchedAt, error, registryUrl: documents.registryUrl, appVersion };
   }
 
   get entries(): readonly CatalogueEntry[] {
-    return this.held?.plugins ?? [];
+    return this.current?.plugins ?? [];
   }
 
   get isEmpty(): boolean {
-    return this.held === null;
+    return this.current === null;
   }
 
   find = (id: string): CatalogueEntry | undefined => this.entries.find((entry) => entry.id === id);

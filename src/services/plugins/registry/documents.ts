@@ -112,8 +112,8 @@ function isListed(versions: "*" | readonly string[], version: string): boolean {
 }
 
 /** Keeps a replayed old document from undoing a newer one. */
-export function isNotOlder(next: { updatedAt: string }, held: { updatedAt: string } | null): boolean {
-  if (!held) return true;
-  const [nextTime, heldTime] = [Date.parse(next.updatedAt), Date.parse(held.updatedAt)];
+export function isNotOlder(next: { updatedAt: string }, current: { updatedAt: string } | null): boolean {
+  if (!current) return true;
+  const [nextTime, heldTime] = [Date.parse(next.updatedAt), Date.parse(current.updatedAt)];
   return !Number.isNaN(nextTime) && (Number.isNaN(heldTime) || nextTime >= heldTime);
 }

@@ -11,7 +11,7 @@ const CHECKED_AT = "plugins.killswitch.checkedAt";
  * The registry's list of versions that must not run. The last good list applies until a newer one arrives.
  */
 export class KillSwitch {
-  private held: KillSwitchDocument | null = null;
+  private current: KillSwitchDocument | null = null;
   private checkedAt: string | null = null;
 
   constructor(
@@ -22,15 +22,15 @@ export class KillSwitch {
 
   /** Loads the stored list before any plug-in runs; needs no network. */
   load(): void {
-    this.held = this.store.getKv<KillSwitchDocument | null>(HELD, null);
+    this.current = this.store.getKv<KillSwitchDocument | null>(HELD, null);
     this.checkedAt = this.store.getKv<string | null>(CHECKED_AT, null);
     this.apply();
   }
 
   async check(): Promise<KillSwitchStatus> {
     const next = await this.documents.killSwitch().catch(() => null);
-    if (next && isNotOlder(next, this.held)) {
-      this.held = next;
+    if (next && isNotOlder(next, this.current)) {
+      this.current = next;
       this.checkedAt = nowIso();
       this.store.setKv(HELD, next);
       this.store.setKv(CHECKED_AT, this.checkedAt);
@@ -48,10 +48,11 @@ export class KillSwitch {
     };
   }
 
-  reasonFor = (plugin: Pick<PluginRecord, "id" | "version">): string | null => withdrawal(this.held, plugin);
+  reasonFor = (plugin: Pick<PluginRecord, "id" | "version">): string | null =>
+    withdrawal(this.current, plugin);
 
   private apply(): void {
-    if (!this.held) return;
+    if (!this.current) return;
     for (const plugin of this.installed.list()) {
       const reason = this.reasonFor(plugin);
       if (reason !== plugin.killedReason) this.installed.setKilled(plugin, reason);

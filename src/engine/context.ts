@@ -151,7 +151,7 @@ export interface EngineService {
 }
 
 /** The calls that don't return anything. */
-type ServiceEvent = Exclude<keyof EngineService, "inboxArrivals" | "stop">;
+type ServiceEvent = Exclude<keyof EngineService, "onInboxArrivals" | "stop">;
 
 /** The state and helpers that all features of the engine share. */
 export class EngineContext {

@@ -50,7 +50,7 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
     keepInHiddenRun: hookIsOn("NUVELOMAIL_TEST_BACKGROUND"),
     debuggingPort: development && debuggingPort !== null ? Number(debuggingPort) : null,
     /** A test drives the program, so the introduction and "What's new" aren't shown. */
-    driven: isTestDriven,
+    isTestDriven,
     /** Pictures in mail may come from a test's server on this computer. */
     loopbackPictures: isTestDriven && hookIsOn("NUVELOMAIL_TEST_LOOPBACK_PICTURES"),
     /** For measuring what the watchdog costs. */

@@ -147,7 +147,7 @@ export class Program {
       oauthClients: env.oauthClients,
       testOverrides: env.testOverrides,
       automated: env.hiddenWindow,
-      isTestDriven: env.driven,
+      isTestDriven: env.isTestDriven,
       log,
       makerServices: env.makerServices,
       quit: (last) => {

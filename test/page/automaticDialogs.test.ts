@@ -36,7 +36,7 @@ describe("automatic dialogs", () => {
     services.push(feed);
     feed.offer("99.0.0");
     const quit = vi.fn();
-    const deps = { driven: false, makerServices: feed.makerServices, quit };
+    const deps = { isTestDriven: false, makerServices: feed.makerServices, quit };
     await openPage({ deps }, {}, (program) => program.answer("whatsNew:status", () => seen("0.1.20")));
     await page.getByText("Welcome to Nuvelo Mail").waitFor();
     await core.program.engine.security.updateCheck();

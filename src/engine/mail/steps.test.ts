@@ -7,11 +7,11 @@ it("reports folders that change at every step only now and then", async () => {
   const told: string[] = [];
   const context = {
     store: { turnToWrite: nextTurn },
-    gatherChanges: (changed: Map<string, string>, work: () => unknown) => {
+    deferFolderEvents: (changed: Map<string, string>, work: () => unknown) => {
       for (const folder of ["inbox", "archive"]) changed.set(folder, "me");
       return work();
     },
-    folderChanged: (_: string, folder: string) => told.push(folder),
+    refreshFolder: (_: string, folder: string) => told.push(folder),
   };
   const steps = new Steps(context as unknown as EngineContext);
   let turns = 0;

@@ -48,7 +48,12 @@ function Tool({ action, target }: { action: MailAction; target: Target }) {
   const isOn = isToggledOn?.(target);
   if (showsLabel) {
     return (
-      <Button variant="quiet" size="sm" data-once={ignoreDoubleClick} onClick={() => run(target)}>
+      <Button
+        variant="quiet"
+        size="sm"
+        data-ignore-double-click={ignoreDoubleClick}
+        onClick={() => run(target)}
+      >
         {name}
       </Button>
     );
@@ -59,7 +64,7 @@ function Tool({ action, target }: { action: MailAction; target: Target }) {
       label={tip ? t(tip) : name}
       aria-pressed={isOn}
       iconClass={isOn ? "fill-current text-star" : ""}
-      data-once={ignoreDoubleClick}
+      data-ignore-double-click={ignoreDoubleClick}
       onClick={() => run(target)}
     />
   );

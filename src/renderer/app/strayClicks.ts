@@ -19,7 +19,8 @@ export function ignoreStrayClicks(): void {
       const target = event.target instanceof Element ? event.target : null;
       const isSecond = event.detail > 1 && event.timeStamp - pressedAt < DOUBLE_CLICK_MS;
       const isStray =
-        (pressed && !pressed.checkVisibility()) || target?.closest('[type="submit"], [data-once]');
+        (pressed && !pressed.checkVisibility()) ||
+        target?.closest('[type="submit"], [data-ignore-double-click]');
       if (isSecond && isStray) {
         event.preventDefault();
         event.stopPropagation();

@@ -33,7 +33,7 @@ export function Button({
   return (
     <button
       type="button"
-      data-once={variant === "primary" || variant === "danger" || undefined}
+      data-ignore-double-click={variant === "primary" || variant === "danger" || undefined}
       className={classes(
         "inline-flex shrink-0 items-center justify-center rounded-md font-medium whitespace-nowrap transition-colors",
         "disabled:pointer-events-none disabled:opacity-50 aria-disabled:pointer-events-none aria-disabled:opacity-50",

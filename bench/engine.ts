@@ -22,7 +22,7 @@ export async function run({ messages = 50_000 }: { messages?: number } = {}) {
     // All messages fall within the three months that the first sync fetches.
     fillMaildir(servers.maildir(user), messages, { minutesApart: 2, allUnread: true });
     program.engine.startAll();
-    const account = await program.addAccount(servers, user, { limitMs: TIMEOUT_MS });
+    const account = await program.addAccount(servers, user, { timeoutMs: TIMEOUT_MS });
     await eventually(() => program.engine.sorting.status().phase === "done", TIMEOUT_MS);
     const quiet = await askForList(program, (asked) => asked === QUIET_ASKS);
 

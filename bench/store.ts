@@ -88,7 +88,7 @@ async function fill(db: MailDb, from: number, to: number): Promise<number> {
   let spent = 0;
   for (let start = from; start < to; start += BATCH) {
     const mails = batchFrom(start);
-    await db.turnToWrite();
+    await db.waitForWriteTurn();
     const began = performance.now();
     db.upsertMessages(mails.map((mail) => mail.envelope));
     db.transaction(() => {

@@ -19,7 +19,7 @@ export async function measureLocalModels() {
     idleMinutes: () => 0,
     onChange() {},
   });
-  const load = { modelPath, gpu: "cpu", contextMax: 8192, keep: 1 } as const;
+  const load = { modelPath, gpu: "cpu", contextMax: 8192, chatModelsMax: 1 } as const;
   const answer = () =>
     engine.complete(load, { messages: [{ role: "user", content: "Hello" }], maxTokens: 1 });
   try {

@@ -49,7 +49,7 @@ export function serveBridge(
       page = { user: openStream("user"), plugins: openStream("plugins") };
       return;
     }
-    page?.[streamFromPrefix(text)].reader.take(text.slice(1));
+    page?.[streamFromPrefix(text)].reader.receive(text.slice(1));
   });
 
   function openStream(name: StreamName): Stream {
@@ -58,7 +58,7 @@ export function serveBridge(
     const reader = new ChunkReader(
       base64,
       async (request) => {
-        const reply = await answer(request as Request);
+        const reply = await handleRequest(request as Request);
         if (isOpen()) sender.send(reply);
       },
       (error, request) => {
@@ -69,7 +69,7 @@ export function serveBridge(
     return { sender, reader };
   }
 
-  async function answer(request: Request): Promise<object> {
+  async function handleRequest(request: Request): Promise<object> {
     try {
       return { id: request.id, result: (await run(request)) ?? null };
     } catch (error) {

@@ -29,7 +29,7 @@ declare global {
   var nuveloHeldFile: (held: number) => File | undefined;
 }
 
-interface Answer {
+interface Reply {
   id: number;
   result?: unknown;
   error?: string;
@@ -67,20 +67,20 @@ function openStream(name: StreamName) {
     // Pause between the chunks of a large value, so that the page has time to draw.
     if (chunks.some((chunk) => chunk.length > 100_000)) await new Promise((resolve) => setTimeout(resolve));
   });
-  return { sender, reader: new ChunkReader(base64, hear, failUnreadable) };
+  return { sender, reader: new ChunkReader(base64, onMessage, failUnreadable) };
 }
 
 function failUnreadable(error: unknown, answer: unknown): void {
   reportError(error);
-  settle({ id: (answer as Answer | undefined)?.id ?? 0, error: String(error) });
+  settle({ id: (answer as Reply | undefined)?.id ?? 0, error: String(error) });
 }
 
-function hear(message: unknown): void {
+function onMessage(message: unknown): void {
   if (typeof message !== "object" || message === null) return;
   if ("event" in message) {
     const { event, payload } = message as Event;
     events.emit(event, payload);
-  } else settle(message as Answer);
+  } else settle(message as Reply);
 }
 
 function request(channel: string, content: object): Promise<never> {
@@ -91,7 +91,7 @@ function request(channel: string, content: object): Promise<never> {
   });
 }
 
-function settle({ id, result, error, code, detail }: Answer): void {
+function settle({ id, result, error, code, detail }: Reply): void {
   const call = calls.get(id);
   calls.delete(id);
   if (error === undefined) call?.resolve(result as never);
@@ -108,14 +108,14 @@ function on<E extends EventName>(event: E, callback: EventListeners[E]): () => v
 }
 
 async function pathFor(file: File): Promise<string> {
-  const held = ++lastId;
-  heldFiles.set(held, file);
+  const fileId = ++lastId;
+  heldFiles.set(fileId, file);
   try {
-    return await request("pathFor", { file: held });
+    return await request("pathFor", { file: fileId });
   } catch {
     return "";
   } finally {
-    heldFiles.delete(held);
+    heldFiles.delete(fileId);
   }
 }
 
@@ -132,7 +132,7 @@ const requestsOf = (group: string) =>
   );
 
 globalThis.nuveloReceive = (texts) => {
-  for (const text of texts) streams[streamFromPrefix(text)].reader.take(text.slice(1));
+  for (const text of texts) streams[streamFromPrefix(text)].reader.receive(text.slice(1));
 };
 globalThis.nuveloHeldFile = (held) => heldFiles.get(held);
 globalThis.mail = new Proxy({} as MailBridge, {

@@ -50,7 +50,7 @@ export function cleanAddress(text: string | null | undefined): string {
   return at > 0 && at < address.length - 1 && !/\s/.test(address) ? address : "";
 }
 
-/** The address without its plus tag, which identifies the person. */
+/** The address without its plus tag, so that all of a person's tagged addresses count as one. */
 export function normalizeSender(text: string | null | undefined): string {
   const address = cleanAddress(text);
   const at = address.lastIndexOf("@");

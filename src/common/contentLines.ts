@@ -1,6 +1,6 @@
 /** The format of calendars and vCards: lines that each have a name and a value. */
 
-const LINE_OCTETS = 75;
+const LINE_OCTETS_MAX = 75;
 
 export function escapeText(text: string): string {
   return text.replace(/[\\;,]/g, "\\$&").replace(/\r\n|\n|\r/g, "\\n");
@@ -18,7 +18,7 @@ export function foldLine(line: string): string {
   let octets = 0;
   for (const character of line) {
     const size = octetsOf(character.codePointAt(0)!);
-    if (octets + size > LINE_OCTETS) {
+    if (octets + size > LINE_OCTETS_MAX) {
       folded += "\r\n ";
       octets = 1;
     }

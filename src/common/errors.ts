@@ -1,5 +1,5 @@
 const BRIDGE_PREFIX = /^Error invoking remote method '[^']*':\s*(?:\w*Error:\s*)?/;
-const LINE_LENGTH = 300;
+const LINE_LENGTH_MAX = 300;
 
 export interface ErrorFields {
   code: string;
@@ -47,7 +47,7 @@ export function allErrorText(error: unknown): string {
   return `${errorText(error)} ${responseText} ${response}`;
 }
 
-export function firstLine(text: string, length = LINE_LENGTH): string {
+export function firstLine(text: string, length = LINE_LENGTH_MAX): string {
   return (text.split(/\r?\n/, 1)[0] ?? "").slice(0, length);
 }
 

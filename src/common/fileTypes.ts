@@ -19,7 +19,7 @@ const BY_EXTENSION: Record<string, string> = {
 };
 
 /** The MIME type by the file's extension. */
-export function typeOfFile(filename: string): string {
+export function mimeTypeOfFile(filename: string): string {
   const extension = /\.([^.]+)$/.exec(filename)?.[1]?.toLowerCase() ?? "";
   return BY_EXTENSION[extension] ?? "application/octet-stream";
 }

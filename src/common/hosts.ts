@@ -10,7 +10,7 @@ export const MAKER_SITE = "https://kestrovandu.example";
 
 type HostRole = keyof typeof HOSTS;
 
-/** The hosts of the former product's services: settings and old mail may still refer to them. */
+/** The URLs of the legacy product's services: settings and old mail may still refer to them. */
 export const LEGACY_HOSTS: Readonly<Record<HostRole, readonly string[]>> = {
   mail: ["https://zm47mail.example"],
   tracking: ["https://track.zm47mail.example"],
@@ -20,7 +20,7 @@ export const LEGACY_HOSTS: Readonly<Record<HostRole, readonly string[]>> = {
 
 export const withoutTrailingSlashes = (address: string) => address.trim().replace(/\/+$/, "");
 
-export function isLegacyHost(role: HostRole, address: string): boolean {
+export function isLegacyUrl(role: HostRole, address: string): boolean {
   const form = (text: string) => withoutTrailingSlashes(text).toLowerCase();
   const wanted = form(address);
   return wanted !== "" && LEGACY_HOSTS[role].some((legacy) => form(legacy) === wanted);

@@ -7,7 +7,7 @@ import type { EmailAddress } from "./records/messages";
 
 type Owner = Pick<Account, "email" | "identities">;
 
-export function identityOf(
+export function findIdentity(
   { identities }: Pick<Account, "identities">,
   email: string | undefined,
 ): Identity | undefined {
@@ -17,7 +17,7 @@ export function identityOf(
 /** The identity with that address, or else the default one for new mail. */
 export function sendingIdentity(account: Pick<Account, "identities">, email?: string): Identity | undefined {
   const { identities } = account;
-  return identityOf(account, email) ?? identities.find(({ isDefault }) => isDefault) ?? identities[0];
+  return findIdentity(account, email) ?? identities.find(({ isDefault }) => isDefault) ?? identities[0];
 }
 
 /** All addresses of the user, in the form of `normalizeSender`. */

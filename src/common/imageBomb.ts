@@ -1,4 +1,4 @@
-import { isDecompressionBomb } from "./pictureSize";
+import { isDecompressionBomb } from "./decompressionBomb";
 import { isSvgBomb } from "./svgBomb";
 
 /** A Node `Buffer`; this folder doesn't know the type. */

@@ -1,6 +1,6 @@
 import { escapeMarkup } from "./escapeHtml";
 
-const ADDRESS = /https?:\/\/[^\s<>"]+/g;
+const WEB_URL = /https?:\/\/[^\s<>"]+/g;
 
 const CLOSING_MARK = /[.,;:!?'’”…。、，；：！？]/;
 const OPENED_BY: Record<string, string> = { ")": "(", "]": "[", "}": "{", "）": "（", "」": "「" };
@@ -9,37 +9,37 @@ const asWritten = (content: string) =>
   `<div style="white-space:pre-wrap;font-family:inherit">${content}</div>`;
 
 /** Plain text as HTML that shows it as written, with its web addresses as links. */
-export const textToHtml = (text: string): string => asWritten(linkAddresses(text));
+export const textToHtml = (text: string): string => asWritten(linkUrls(text));
 
 /** The same with a block for each line, so that an answer can be written between two of them. */
 export function linesToHtml(text: string): string {
   const lines = text.replace(/\r?\n$/, "").split(/\r?\n/);
-  return asWritten(lines.map((line) => `<div>${linkAddresses(line) || "<br>"}</div>`).join(""));
+  return asWritten(lines.map((line) => `<div>${linkUrls(line) || "<br>"}</div>`).join(""));
 }
 
-function linkAddresses(text: string): string {
-  const pieces = splitAtAddresses(text).map(({ text, isAddress }) => {
+function linkUrls(text: string): string {
+  const pieces = splitAtUrls(text).map(({ text, isUrl }) => {
     const shown = escapeMarkup(text);
-    return isAddress ? `<a href="${shown}">${shown}</a>` : shown;
+    return isUrl ? `<a href="${shown}">${shown}</a>` : shown;
   });
   return pieces.join("");
 }
 
 interface Piece {
   text: string;
-  isAddress: boolean;
+  isUrl: boolean;
 }
 
 /** Splits a text so that each web address is a separate piece; no piece is empty. */
-export function splitAtAddresses(text: string): Piece[] {
+export function splitAtUrls(text: string): Piece[] {
   const pieces: Piece[] = [];
   let at = 0;
-  for (const { 0: found, index } of text.matchAll(ADDRESS)) {
-    const address = withoutSentence(found);
-    pieces.push({ text: text.slice(at, index), isAddress: false }, { text: address, isAddress: true });
+  for (const { 0: found, index } of text.matchAll(WEB_URL)) {
+    const address = withoutTrailingPunctuation(found);
+    pieces.push({ text: text.slice(at, index), isUrl: false }, { text: address, isUrl: true });
     at = index + address.length;
   }
-  pieces.push({ text: text.slice(at), isAddress: false });
+  pieces.push({ text: text.slice(at), isUrl: false });
   return pieces.filter(({ text }) => text);
 }
 
@@ -47,7 +47,7 @@ export function splitAtAddresses(text: string): Piece[] {
  * Strips the sentence's punctuation from the end of an address, including brackets that were opened before
  * it.
  */
-function withoutSentence(address: string): string {
+function withoutTrailingPunctuation(address: string): string {
   const count = (mark: string) => address.split(mark).length;
   /** How many closing brackets of a kind have no opening one in the address. */
   const unopened = new Map<string, number>();

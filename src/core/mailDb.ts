@@ -31,7 +31,7 @@ import { TrackingStore } from "./tracking/trackingStore";
 
 /**
  * The store as the rest of the program sees it: mail itself, and one line for each feature that stores data.
- * All calls are synchronous and share one thread with the window, so each must be quick.
+ * All calls are synchronous and run on the thread that answers the window, so each must be quick.
  */
 export class MailDb extends MailStore {
   readonly rules = new OrderedRows(this, RULES);
@@ -41,130 +41,130 @@ export class MailDb extends MailStore {
   readonly embeddings = new EmbeddingStore(this);
   readonly plugins = new PluginStore(this);
 
-  listAccounts = this.on(accounts.listAccounts);
-  getAccount = this.on(accounts.getAccount);
-  upsertAccount = this.on(accounts.upsertAccount);
-  beginAccountRemoval = this.on(accounts.beginAccountRemoval);
-  listRemovedAccounts = this.on(accounts.listRemovedAccounts);
-  deleteAccount = this.on(accounts.deleteAccount);
-  setAccountSync = this.on(accounts.setAccountSync);
+  listAccounts = this.bind(accounts.listAccounts);
+  getAccount = this.bind(accounts.getAccount);
+  upsertAccount = this.bind(accounts.upsertAccount);
+  beginAccountRemoval = this.bind(accounts.beginAccountRemoval);
+  listRemovedAccounts = this.bind(accounts.listRemovedAccounts);
+  deleteAccount = this.bind(accounts.deleteAccount);
+  setAccountSync = this.bind(accounts.setAccountSync);
 
-  listFolders = this.on(folders.listFolders);
-  getFolder = this.on(folders.getFolder);
-  findFolderByRole = this.on(folders.findFolderByRole);
-  upsertFolders = this.on(folders.upsertFolders);
-  setFolderRemoteId = this.on(folders.setFolderRemoteId);
-  setFolderCursor = this.on(folders.setFolderCursor);
-  recountFolder = this.on(folders.recountFolder);
-  deleteFolder = this.on(folders.deleteFolder);
+  listFolders = this.bind(folders.listFolders);
+  getFolder = this.bind(folders.getFolder);
+  findFolderByRole = this.bind(folders.findFolderByRole);
+  upsertFolders = this.bind(folders.upsertFolders);
+  setFolderRemoteId = this.bind(folders.setFolderRemoteId);
+  setFolderCursor = this.bind(folders.setFolderCursor);
+  recountFolder = this.bind(folders.recountFolder);
+  deleteFolder = this.bind(folders.deleteFolder);
 
-  addArrivals = this.on(arrivals.addArrivals);
-  listArrivals = this.on(arrivals.listArrivals);
-  deleteArrivals = this.on(arrivals.deleteArrivals);
+  addArrivals = this.bind(arrivals.addArrivals);
+  listArrivals = this.bind(arrivals.listArrivals);
+  deleteArrivals = this.bind(arrivals.deleteArrivals);
 
-  upsertMessages = this.on(messages.upsertMessages);
-  setFlags = this.on(messages.setFlags);
-  moveMessages = this.on(messages.moveMessages);
-  getMessage = this.on(messages.getMessage);
-  getMessages = this.on(messages.getMessages);
-  groupByFolder = this.on(messages.groupByFolder);
-  locationsOutside = this.on(messages.locationsOutside);
-  foldersContaining = this.on(messages.foldersContaining);
-  findByRemoteId = this.on(messages.findByRemoteId);
-  findByMessageId = this.on(messages.findByMessageId);
-  listByMessageId = this.on(messages.listByMessageId);
-  listDuplicates = this.on(listDuplicates);
-  oldestMessageDate = this.on(messages.oldestMessageDate);
-  setRemoteId = this.on(messages.setRemoteId);
-  setSnippet = this.on(messages.setSnippet);
-  setThreadId = this.on(messages.setThreadId);
-  deleteMessages = this.on(messages.deleteMessages);
-  deleteAllMail = this.on(messages.deleteAllMail);
+  upsertMessages = this.bind(messages.upsertMessages);
+  setFlags = this.bind(messages.setFlags);
+  moveMessages = this.bind(messages.moveMessages);
+  getMessage = this.bind(messages.getMessage);
+  getMessages = this.bind(messages.getMessages);
+  sortByFolder = this.bind(messages.sortByFolder);
+  locationsOutside = this.bind(messages.locationsOutside);
+  foldersContaining = this.bind(messages.foldersContaining);
+  findByRemoteId = this.bind(messages.findByRemoteId);
+  findByMessageId = this.bind(messages.findByMessageId);
+  listByMessageId = this.bind(messages.listByMessageId);
+  listDuplicates = this.bind(listDuplicates);
+  oldestMessageDate = this.bind(messages.oldestMessageDate);
+  setRemoteId = this.bind(messages.setRemoteId);
+  setSnippet = this.bind(messages.setSnippet);
+  setThreadId = this.bind(messages.setThreadId);
+  deleteMessages = this.bind(messages.deleteMessages);
+  deleteAllMail = this.bind(messages.deleteAllMail);
 
-  listMessages = this.on(listings.listMessages);
-  listMessageIds = this.on(listings.listMessageIds);
-  listRemoteIds = this.on(folderUids.listRemoteIds);
-  listWithoutUid = this.on(folderUids.listWithoutUid);
-  getThread = this.on(listings.getThread);
+  listMessages = this.bind(listings.listMessages);
+  listMessageIds = this.bind(listings.listMessageIds);
+  listRemoteIds = this.bind(folderUids.listRemoteIds);
+  listWithoutUid = this.bind(folderUids.listWithoutUid);
+  getThread = this.bind(listings.getThread);
 
-  getBody = this.on(bodies.getBody);
-  getSecurityOutcome = this.on(bodies.getSecurityOutcome);
-  arrivedEncrypted = this.on(bodies.arrivedEncrypted);
-  setBody = this.on(bodies.setBody);
-  backfillSnippets = this.on(snippets.backfillSnippets);
-  refreshQuoteFreeSnippets = this.on(snippets.refreshQuoteFreeSnippets);
+  getBody = this.bind(bodies.getBody);
+  getSecurityOutcome = this.bind(bodies.getSecurityOutcome);
+  arrivedEncrypted = this.bind(bodies.arrivedEncrypted);
+  setBody = this.bind(bodies.setBody);
+  backfillSnippets = this.bind(snippets.backfillSnippets);
+  refreshQuoteFreeSnippets = this.bind(snippets.refreshQuoteFreeSnippets);
 
-  getAttachment = this.on(attachments.getAttachment);
-  listAttachments = this.on(attachments.listAttachments);
-  dropAttachments = this.on(attachments.dropAttachments);
-  upsertAttachments = this.on(attachments.upsertAttachments);
-  setAttachmentLocalPath = this.on(attachments.setAttachmentLocalPath);
-  dropDuplicateAttachments = this.on(attachments.dropDuplicateAttachments);
+  getAttachment = this.bind(attachments.getAttachment);
+  listAttachments = this.bind(attachments.listAttachments);
+  dropAttachments = this.bind(attachments.dropAttachments);
+  upsertAttachments = this.bind(attachments.upsertAttachments);
+  setAttachmentLocalPath = this.bind(attachments.setAttachmentLocalPath);
+  dropDuplicateAttachments = this.bind(attachments.dropDuplicateAttachments);
 
-  search = this.on(search.search);
-  searchIds = this.on(search.searchIds);
-  searchAny = this.on(search.searchAny);
-  searchStructured = this.on(search.searchStructured);
+  search = this.bind(search.search);
+  searchIds = this.bind(search.searchIds);
+  searchAny = this.bind(search.searchAny);
+  searchStructured = this.bind(search.searchStructured);
 
-  suggestContacts = this.on(people.suggestContacts);
-  bumpContact = this.on(people.bumpContact);
+  suggestContacts = this.bind(people.suggestContacts);
+  bumpContact = this.bind(people.bumpContact);
 
-  saveDraft = this.on(drafts.saveDraft);
-  setRemoteDraftId = this.on(drafts.setRemoteDraftId);
-  getDraft = this.on(drafts.getDraft);
-  getDraftWithoutPictures = this.on(drafts.getDraftWithoutPictures);
-  saveDraftPictures = this.on(draftPictures.saveDraftPictures);
-  readDraftPictures = this.on(draftPictures.readDraftPictures);
-  listDrafts = this.on(drafts.listDrafts);
-  getDraftMetadata = this.on(drafts.getDraftMetadata);
-  listDraftMetadata = this.on(drafts.listDraftMetadata);
-  deleteDraftKeepingPictures = this.on(drafts.deleteDraftKeepingPictures);
-  deleteDraft = this.on(drafts.deleteDraft);
-  dueScheduledDrafts = this.on(drafts.dueScheduledDrafts);
+  saveDraft = this.bind(drafts.saveDraft);
+  setRemoteDraftId = this.bind(drafts.setRemoteDraftId);
+  getDraft = this.bind(drafts.getDraft);
+  getDraftWithoutPictures = this.bind(drafts.getDraftWithoutPictures);
+  saveDraftPictures = this.bind(draftPictures.saveDraftPictures);
+  readDraftPictures = this.bind(draftPictures.readDraftPictures);
+  listDrafts = this.bind(drafts.listDrafts);
+  getDraftMetadata = this.bind(drafts.getDraftMetadata);
+  listDraftMetadata = this.bind(drafts.listDraftMetadata);
+  deleteDraftKeepingPictures = this.bind(drafts.deleteDraftKeepingPictures);
+  deleteDraft = this.bind(drafts.deleteDraft);
+  dueScheduledDrafts = this.bind(drafts.dueScheduledDrafts);
 
-  enqueue = this.on(outbox.enqueue);
-  saveQueuedMessage = this.on(queuedMessages.saveQueuedMessage);
-  readQueuedMessage = this.on(queuedMessages.readQueuedMessage);
-  queuedMessageSize = this.on(queuedMessages.queuedMessageSize);
-  deleteQueuedMessage = this.on(queuedMessages.deleteQueuedMessage);
-  listOutbox = this.on(outbox.listOutbox);
-  getOutbox = this.on(outbox.getOutbox);
-  removeOutbox = this.on(outbox.removeOutbox);
-  updateOutboxPayload = this.on(outbox.updateOutboxPayload);
-  failOutbox = this.on(outbox.failOutbox);
-  cancelDraftPushes = this.on(outbox.cancelDraftPushes);
-  countOutbox = this.on(outbox.countOutbox);
-  hasUnsentMail = this.on(outbox.hasUnsentMail);
+  enqueue = this.bind(outbox.enqueue);
+  saveQueuedMessage = this.bind(queuedMessages.saveQueuedMessage);
+  readQueuedMessage = this.bind(queuedMessages.readQueuedMessage);
+  queuedMessageSize = this.bind(queuedMessages.queuedMessageSize);
+  deleteQueuedMessage = this.bind(queuedMessages.deleteQueuedMessage);
+  listOutbox = this.bind(outbox.listOutbox);
+  getOutbox = this.bind(outbox.getOutbox);
+  removeOutbox = this.bind(outbox.removeOutbox);
+  updateOutboxPayload = this.bind(outbox.updateOutboxPayload);
+  failOutbox = this.bind(outbox.failOutbox);
+  cancelDraftPushes = this.bind(outbox.cancelDraftPushes);
+  countOutbox = this.bind(outbox.countOutbox);
+  hasUnsentMail = this.bind(outbox.hasUnsentMail);
 
-  getInviteResponse = this.on(invites.getInviteResponse);
-  setInviteResponse = this.on(invites.setInviteResponse);
-  calendarsFrom = this.on(invites.calendarsFrom);
+  getInviteResponse = this.bind(invites.getInviteResponse);
+  setInviteResponse = this.bind(invites.setInviteResponse);
+  listCalendarFileIds = this.bind(invites.listCalendarFileIds);
 
-  snoozeMessages = this.on(snoozes.snoozeMessages);
-  unsnooze = this.on(snoozes.unsnooze);
-  wakeSnoozes = this.on(snoozes.wakeSnoozes);
-  getSnooze = this.on(snoozes.getSnooze);
-  dueSnoozes = this.on(snoozes.dueSnoozes);
+  snoozeMessages = this.bind(snoozes.snoozeMessages);
+  unsnooze = this.bind(snoozes.unsnooze);
+  wakeSnoozes = this.bind(snoozes.wakeSnoozes);
+  getSnooze = this.bind(snoozes.getSnooze);
+  dueSnoozes = this.bind(snoozes.dueSnoozes);
 
-  upsertCertificate = this.on(keys.upsertCertificate);
-  getCertificate = this.on(keys.getCertificate);
-  listCertificates = this.on(keys.listCertificates);
-  certificatesFor = this.on(keys.certificatesFor);
-  deleteCertificate = this.on(keys.deleteCertificate);
-  upsertPgpKey = this.on(keys.upsertPgpKey);
-  getPgpKey = this.on(keys.getPgpKey);
-  listPgpKeys = this.on(keys.listPgpKeys);
-  pgpKeysFor = this.on(keys.pgpKeysFor);
-  setPgpTrust = this.on(keys.setPgpTrust);
-  deletePgpKey = this.on(keys.deletePgpKey);
+  upsertCertificate = this.bind(keys.upsertCertificate);
+  getCertificate = this.bind(keys.getCertificate);
+  listCertificates = this.bind(keys.listCertificates);
+  certificatesFor = this.bind(keys.certificatesFor);
+  deleteCertificate = this.bind(keys.deleteCertificate);
+  upsertPgpKey = this.bind(keys.upsertPgpKey);
+  getPgpKey = this.bind(keys.getPgpKey);
+  listPgpKeys = this.bind(keys.listPgpKeys);
+  pgpKeysFor = this.bind(keys.pgpKeysFor);
+  setPgpTrust = this.bind(keys.setPgpTrust);
+  deletePgpKey = this.bind(keys.deletePgpKey);
 
-  rewriteStoredPaths = this.on(storedPaths.rewriteStoredPaths);
+  rewriteStoredPaths = this.bind(storedPaths.rewriteStoredPaths);
 
-  getSettings = this.on(settings.getSettings);
-  setSettings = this.on(settings.setSettings);
-  getKv = this.on(settings.getKv);
-  setKv = this.on(settings.setKv);
-  deleteKv = this.on(settings.deleteKv);
+  getSettings = this.bind(settings.getSettings);
+  setSettings = this.bind(settings.setSettings);
+  getKv = this.bind(settings.getKv);
+  setKv = this.bind(settings.setKv);
+  deleteKv = this.bind(settings.deleteKv);
 
   constructor(path: string, options: StoreOptions = {}) {
     super(path, options);
@@ -181,7 +181,7 @@ export class MailDb extends MailStore {
     }
   }
 
-  private on<A extends unknown[], R>(operation: (store: MailStore, ...args: A) => R): (...args: A) => R {
+  private bind<A extends unknown[], R>(operation: (store: MailStore, ...args: A) => R): (...args: A) => R {
     return (...args) => operation(this, ...args);
   }
 }

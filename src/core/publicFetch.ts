@@ -57,7 +57,7 @@ interface RequestOptions {
 
 export type PublicFetch = (url: string, options: RequestOptions) => Promise<Response>;
 
-/** Like `fetch`, but connects only to the IP addresses that `allows` accepts, also after a redirect. */
+/** Like `fetch`, but connects only to the IP addresses that `isAllowed` accepts, also after a redirect. */
 export function restrictedFetch(isAllowed: (address: string) => boolean): PublicFetch {
   // Separate agents, so that a connection opened without the check is never reused.
   const settings = { lookup: restrictedLookup(isAllowed), keepAlive: true, timeout: IDLE_MS };

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { inTurns, nextTurn } from "./turns";
+import { nextTurn, processInTurns } from "./turns";
 
 it("resumes only one job per tick of the event loop, however many are running", async () => {
   let looks = 0;
@@ -23,7 +23,7 @@ it("resumes only one job per tick of the event loop, however many are running", 
 it("takes larger batches as long as they finish quickly", async () => {
   const items = Array.from({ length: 1000 }, (_, n) => n);
   const batches: number[][] = [];
-  await inTurns(items, 10, (batch) => batches.push(batch));
+  await processInTurns(items, 10, (batch) => batches.push(batch));
   expect(batches.flat()).toEqual(items);
   expect(batches[0]).toHaveLength(10);
   expect(batches.length).toBeLessThan(20);

@@ -4,7 +4,7 @@ const TURN_MS = 5;
 const waiting: (() => void)[] = [];
 let turnStart = 0;
 
-/** Resolves in a later tick of the event loop. Of several waiting jobs, one goes on per tick. */
+/** Resolves in a later tick of the event loop. Of several waiting jobs, one resumes per tick. */
 export function nextTurn(): Promise<void> {
   return new Promise((resume) => {
     if (waiting.push(resume) === 1) setImmediate(startNextTurn);
@@ -23,20 +23,20 @@ export const isTurnOver = (): boolean => performance.now() - turnStart > TURN_MS
  * Works through a long list in batches, each in a turn of its own. A batch is as large as fits into a turn, but has at
  * least `least` items.
  */
-export async function inTurns<T>(
+export async function processInTurns<T>(
   items: readonly T[],
-  least: number,
+  batchMin: number,
   work: (batch: T[]) => void,
-  turn: () => Promise<void> = nextTurn,
+  waitForTurn: () => Promise<void> = nextTurn,
 ): Promise<void> {
-  let size = least;
+  let size = batchMin;
   for (let at = 0; at < items.length; ) {
-    await turn();
+    await waitForTurn();
     const batch = items.slice(at, at + size);
     work(batch);
     at += batch.length;
     const growth = TURN_MS / (performance.now() - turnStart);
-    size = Math.max(least, Math.round(size * Math.min(growth, 2)));
+    size = Math.max(batchMin, Math.round(size * Math.min(growth, 2)));
   }
 }
 
@@ -55,7 +55,7 @@ const FILTER_BATCH_MIN = 1000;
 /** As `filter`, for lists that can be as long as a folder. */
 export async function filterInTurns<T>(items: readonly T[], isWanted: (item: T) => boolean): Promise<T[]> {
   const wanted: T[] = [];
-  await inTurns(items, FILTER_BATCH_MIN, (batch) => {
+  await processInTurns(items, FILTER_BATCH_MIN, (batch) => {
     for (const item of batch) if (isWanted(item)) wanted.push(item);
   });
   return wanted;

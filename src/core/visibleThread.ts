@@ -19,13 +19,13 @@ export function visibleThread(
 ): MessageSummary[] {
   const opened = messages.find((message) => message.id === openedId);
   const openedRole = opened && roleOf(opened.folderId);
-  const binView = isTrashOrSpam(openedRole);
+  const isTrashOrSpamView = isTrashOrSpam(openedRole);
 
   const kept = messages.filter((message) => {
     if (message.id === openedId) return true;
     const role = roleOf(message.folderId);
-    if (!binView && isTrashOrSpam(role)) return false;
-    return !isDraftCopy(message) || role === "drafts" || (binView && role === openedRole);
+    if (!isTrashOrSpamView && isTrashOrSpam(role)) return false;
+    return !isDraftCopy(message) || role === "drafts" || (isTrashOrSpamView && role === openedRole);
   });
 
   const rank = (message: MessageSummary) =>

@@ -1,5 +1,5 @@
-import type { DrawingNote } from "../common/records/drawing";
 import type { EditingAction, EditingMenuInfo } from "../common/records/shell";
+import type { DrawingNote } from "../common/records/suspects";
 
 /**
  * The services that the program needs from the machine. `linux/` provides them with an installed browser, X11 and
@@ -27,7 +27,7 @@ export interface Desktop {
   hasTray(): Promise<boolean>;
   createTray(options: TrayOptions): Tray;
 
-  openAddress(address: string): void;
+  openUrl(address: string): void;
   /** Resolves to an error text, or "" when the system opened the file or folder. */
   openPath(path: string): Promise<string>;
   setLoginItem(item: LoginItem): void;
@@ -177,7 +177,7 @@ export interface Spelling {
 /** Features that only some systems offer. */
 export interface SystemExtras {
   /** Whether windows can be translucent. */
-  readonly seeThroughWindows: boolean;
+  readonly hasTranslucentWindows: boolean;
   /** Whether the user has switched such effects off. */
   isTransparencyOff(): Promise<boolean>;
   /** Whether the system has muted notifications: all of them, or only this program's. */
@@ -233,9 +233,9 @@ export interface ViewerOptions {
 }
 
 export interface SignInOptions {
-  address: string;
+  url: string;
   /** The window closes when it is redirected to this address; query and fragment are not compared. */
-  redirect: string;
+  redirectUrl: string;
   titlePrefix: string;
   partition: string;
   timeoutMs: number;

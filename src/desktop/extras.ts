@@ -2,7 +2,7 @@ import type { SystemExtras } from "./desktop";
 import { windowsExtras } from "./windows/extras";
 
 const NO_EXTRAS: SystemExtras = {
-  seeThroughWindows: false,
+  hasTranslucentWindows: false,
   isTransparencyOff: async () => false,
   mutedNotifications: async () => ({ allOff: false, appOff: false }),
   notificationSettings: null,

@@ -63,7 +63,7 @@ interface TelemetrySink {
   readonly isConfigured: boolean;
   /** Counts one use of a feature. */
   track(feature: string): void;
-  windowError(error: { message?: string; stack?: string }): void;
+  reportWindowError(error: { message?: string; stack?: string }): void;
 }
 
 interface DiagnosticLog {

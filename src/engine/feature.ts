@@ -16,11 +16,11 @@ type All<U> = (U extends unknown ? (each: U) => void : never) extends (all: infe
 /** The requests and services of all features, in their order. A group's methods may come from several features. */
 export function joinFeatures<S extends Feature[]>(...features: S) {
   const requests: Record<string, Record<string, unknown>> = {};
-  for (const [group, methods] of features.flatMap((subject) => Object.entries(subject.requests ?? {}))) {
+  for (const [group, methods] of features.flatMap((feature) => Object.entries(feature.requests ?? {}))) {
     requests[group] = { ...requests[group], ...methods };
   }
   return {
     requests: requests as All<RequestsOf<S[number]>>,
-    services: features.flatMap((subject) => subject.services ?? []),
+    services: features.flatMap((feature) => feature.services ?? []),
   };
 }

@@ -65,7 +65,7 @@ describe.each([
 
   it("the first sync brings the mail and the usual folders, and new mail is pushed", async () => {
     await expectMail({ inbox: ["a", "b", "c"], archive: [], drafts: [], sent: [], spam: [], trash: [] });
-    await eventually(() => program.context.worker(account.id).pushing);
+    await eventually(() => program.context.worker(account.id).isPushAlive);
     await servers.deliver(mailbox.user, mailbox.mail("d"));
     await eventually(() => listed("inbox").includes("d"));
   });

@@ -20,7 +20,7 @@ export class Appearance {
     private readonly desktop: Desktop,
     options: { noMaterial: boolean },
   ) {
-    this.supported = desktop.extras.seeThroughWindows && !options.noMaterial;
+    this.supported = desktop.extras.hasTranslucentWindows && !options.noMaterial;
   }
 
   /** The background of a window that is about to be made. */
@@ -60,8 +60,8 @@ export class Appearance {
 
 export function appearanceFeature({ deps }: EngineContext) {
   const appearance = new Appearance(deps.desktop, { noMaterial: deps.noMaterial ?? false });
-  const subject = {
+  const feature = {
     requests: { appearance: { apply: (request) => appearance.apply(deps.window(), request) } },
   } satisfies Feature;
-  return { ...subject, appearance };
+  return { ...feature, appearance };
 }

@@ -13,7 +13,7 @@ interface BackgroundOptions {
   settings: () => AppSettings;
   saveSettings: (patch: Partial<AppSettings>) => void;
   /** A text in the user's language. */
-  text: EngineContext["translate"];
+  translate: EngineContext["translate"];
   unreadCount: () => number;
   /** The command that starts the program; null if it can't start at login. */
   command: (() => string[]) | null;
@@ -38,7 +38,7 @@ export class Background {
   }
 
   /** Applies the settings for starting at login and for the tray icon. */
-  apply(): void {
+  applySettings(): void {
     this.applyLoginItem();
     if (this.options.settings().notifications.keepRunning && !this.options.automated) this.ensureTray();
     else this.destroyTray();
@@ -54,11 +54,11 @@ export class Background {
     });
   }
 
-  refresh(): void {
+  refreshUnreadCount(): void {
     if (!this.tray) return;
-    const { unreadCount, text } = this.options;
+    const { unreadCount, translate } = this.options;
     const n = unreadCount();
-    this.tray.setTooltip(n === 0 ? BRAND : `${BRAND} · ${text("tray.unread", { n })}`);
+    this.tray.setTooltip(n === 0 ? BRAND : `${BRAND} · ${translate("tray.unread", { n })}`);
   }
 
   /** From now on, closing the window really closes it. */
@@ -80,14 +80,14 @@ export class Background {
   }
 
   private ensureTray(): void {
-    const { desktop, showMainWindow, quit, text } = this.options;
+    const { desktop, showMainWindow, quit, translate } = this.options;
     this.tray ??= desktop.createTray({ tooltip: BRAND, onClick: showMainWindow });
     this.tray.setMenu([
-      { label: text("tray.open"), click: showMainWindow },
+      { label: translate("tray.open"), click: showMainWindow },
       "separator",
-      { label: text("tray.quit"), click: quit },
+      { label: translate("tray.quit"), click: quit },
     ]);
-    this.refresh();
+    this.refreshUnreadCount();
   }
 
   private destroyTray(): void {
@@ -96,11 +96,15 @@ export class Background {
   }
 
   private hintOnce(): void {
-    const { settings, saveSettings, desktop, automated, text } = this.options;
+    const { settings, saveSettings, desktop, automated, translate } = this.options;
     const { notifications } = settings();
     if (notifications.trayHintShown) return;
     saveSettings({ notifications: { ...notifications, trayHintShown: true } });
     if (automated || !desktop.notifications.available()) return;
-    desktop.notifications.show({ title: text("tray.hintTitle"), body: text("tray.hintBody"), silent: true });
+    desktop.notifications.show({
+      title: translate("tray.hintTitle"),
+      body: translate("tray.hintBody"),
+      silent: true,
+    });
   }
 }

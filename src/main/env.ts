@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { HOSTS } from "../common/hosts";
-import { APP_FOLDER, LEGACY_APP_FOLDER } from "../core/files/formerPaths";
+import { APP_FOLDER, LEGACY_APP_FOLDER } from "../core/files/legacyPaths";
 import type { MakerServices } from "../engine/context";
 import { OAUTH_PROVIDERS, type OAuthClients } from "../providers/imap/oauthProviders";
 
@@ -16,13 +16,13 @@ export type Environment = ReturnType<typeof readEnvironment>;
 export function readEnvironment(variables: Variables, args: readonly string[], development: boolean) {
   const text = (name: string) => variables[name] || null;
   const testVariable = (name: string) => (development ? text(name) : null);
-  const hookIsOn = (name: string) => testVariable(name) === "1";
+  const isTestSwitchOn = (name: string) => testVariable(name) === "1";
   const positive = (value: string | null) => (Number(value) > 0 ? Number(value) : undefined);
   const notNegative = (value: string | null) =>
     value !== null && Number(value) >= 0 ? Number(value) : undefined;
   const given = argument(args, "user-data-dir");
   const debuggingPort = argument(args, "remote-debugging-port");
-  const automated = hookIsOn("NUVELOMAIL_HIDDEN_WINDOW");
+  const automated = isTestSwitchOn("NUVELOMAIL_HIDDEN_WINDOW");
   const isTestDriven = automated || (development && debuggingPort !== null);
   const atLeastOneSecond = (value: string | null) => (Number(value) >= 1000 ? Number(value) : undefined);
   const makerServices: MakerServices = {
@@ -44,17 +44,17 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
     development,
     userData,
     userDataGiven: given !== null,
-    background: args.includes("--background"),
+    startsInBackground: args.includes("--background"),
     /** The run leaves the user's screen, clipboard, notifications, tray and login items alone. */
-    hiddenWindow: automated,
-    keepInHiddenRun: hookIsOn("NUVELOMAIL_TEST_BACKGROUND"),
+    automated,
+    keepInAutomatedRun: isTestSwitchOn("NUVELOMAIL_TEST_BACKGROUND"),
     debuggingPort: development && debuggingPort !== null ? Number(debuggingPort) : null,
     /** A test drives the program, so the introduction and "What's new" aren't shown. */
     isTestDriven,
     /** Pictures in mail may come from a test's server on this computer. */
-    loopbackPictures: isTestDriven && hookIsOn("NUVELOMAIL_TEST_LOOPBACK_PICTURES"),
+    loopbackPictures: isTestDriven && isTestSwitchOn("NUVELOMAIL_TEST_LOOPBACK_PICTURES"),
     /** For measuring what the watchdog costs. */
-    noWatchdog: hookIsOn("NUVELOMAIL_TEST_NO_WATCHDOG"),
+    noWatchdog: isTestSwitchOn("NUVELOMAIL_TEST_NO_WATCHDOG"),
     browser: text("NUVELOMAIL_BROWSER"),
     localAppData: text("LOCALAPPDATA"),
     usesHello: variables.NUVELOMAIL_DISABLE_HELLO !== "1",
@@ -81,7 +81,7 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
     /** The former product's data folder, regardless of where ours is. */
     legacyUserData:
       testVariable("NUVELOMAIL_TEST_LEGACY_ROOT") ?? join(configFolder(variables), LEGACY_APP_FOLDER),
-    skipPathRepair: hookIsOn("NUVELOMAIL_TEST_SKIP_PATH_REPAIR"),
+    skipPathRepair: isTestSwitchOn("NUVELOMAIL_TEST_SKIP_PATH_REPAIR"),
     attachmentSalt: testVariable("NUVELOMAIL_TEST_ATTACHMENT_SALT"),
     /** Shorter times and other overrides for automated runs of the engine. */
     testOverrides: {
@@ -89,15 +89,15 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
       pushHeartbeatMs: positive(testVariable("NUVELOMAIL_TEST_PUSH_HEARTBEAT_MS")),
       codeClearMs: positive(testVariable("NUVELOMAIL_TEST_CODE_CLEAR_MS")),
       notifyLog: testVariable("NUVELOMAIL_TEST_NOTIFY_LOG") ?? undefined,
-      legacyMail: hookIsOn("NUVELOMAIL_TEST_LEGACY_MAIL"),
-      showIntro: hookIsOn("NUVELOMAIL_TEST_SHOW_INTRO"),
-      showWhatsNew: hookIsOn("NUVELOMAIL_TEST_SHOW_WHATSNEW"),
+      legacyMail: isTestSwitchOn("NUVELOMAIL_TEST_LEGACY_MAIL"),
+      showIntro: isTestSwitchOn("NUVELOMAIL_TEST_SHOW_INTRO"),
+      showWhatsNew: isTestSwitchOn("NUVELOMAIL_TEST_SHOW_WHATSNEW"),
       whatsNewSeen: testVariable("NUVELOMAIL_TEST_WHATSNEW_SEEN") ?? undefined,
       sorting: {
         chunk: positive(text("NUVELOMAIL_SORT_CHUNK")),
         pauseMs: notNegative(text("NUVELOMAIL_SORT_PAUSE_MS")),
         screenMin: notNegative(text("NUVELOMAIL_SORT_SCREEN_MIN")),
-        offline: hookIsOn("NUVELOMAIL_TEST_SORT_OFFLINE"),
+        offline: isTestSwitchOn("NUVELOMAIL_TEST_SORT_OFFLINE"),
       },
       autoDelete: {
         delayMs: positive(testVariable("NUVELOMAIL_TEST_AUTODELETE_DELAY_MS")),
@@ -106,7 +106,7 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
       },
       sieve: sieveServer(testVariable("NUVELOMAIL_TEST_SIEVE")),
     },
-    plugins: hookIsOn("NUVELOMAIL_PLUGINS")
+    plugins: isTestSwitchOn("NUVELOMAIL_PLUGINS")
       ? {
           folder: join(userData, "plugins"),
           registryUrl: text("NUVELOMAIL_PLUGIN_REGISTRY_URL"),
@@ -120,7 +120,7 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
           statisticsIntervalMs: positive(text("NUVELOMAIL_PLUGIN_TELEMETRY_INTERVAL_MS")),
           hookTimeoutMs: positive(testVariable("NUVELOMAIL_PLUGIN_HOOK_TIMEOUT_MS")),
           testServers: testVariable("NUVELOMAIL_TEST_FETCH_MAP"),
-          allowLoopbackUnsubscribe: hookIsOn("NUVELOMAIL_TEST_UNSUBSCRIBE_LOOPBACK"),
+          allowLoopbackUnsubscribe: isTestSwitchOn("NUVELOMAIL_TEST_UNSUBSCRIBE_LOOPBACK"),
           saveFolder: testVariable("NUVELOMAIL_E2E_SAVE_DIR"),
           openExternalLog: testVariable("NUVELOMAIL_TEST_OPEN_EXTERNAL_LOG"),
         }

@@ -53,8 +53,8 @@ export function createFeatures(
   const look = appearanceFeature(context);
   const messages = messagesFeature(context, letters);
   const ai = aiFeature(context, localAi);
-  const neighbours = { ...messages.requests, ...tracking.requests, letters, ai: ai.plugins };
-  const plugins = pluginsFeature(context, neighbours, createPluginHost);
+  const pluginDependencies = { ...messages.requests, ...tracking.requests, letters, ai: ai.plugins };
+  const plugins = pluginsFeature(context, pluginDependencies, createPluginHost);
   const features = joinFeatures(
     letters,
     attachmentsFeature(context),

@@ -2,18 +2,18 @@ import { join } from "node:path";
 import { BRAND } from "../common/brand";
 import { errorText } from "../common/errors";
 import {
-  APP_FOLDER,
-  LEGACY_APP_FOLDER,
-  legacyRootMoves,
-  remapLegacyPath,
-  repairLegacyPaths,
-} from "../core/files/formerPaths";
-import {
   finishMigration,
   logMigration,
   migrateLocalFolder,
   migrateUserData,
 } from "../core/files/legacyFolders";
+import {
+  APP_FOLDER,
+  LEGACY_APP_FOLDER,
+  legacyRootMoves,
+  remapLegacyPath,
+  repairLegacyPaths,
+} from "../core/files/legacyPaths";
 import type { MailDb } from "../core/mailDb";
 import type { Environment } from "./env";
 import { StartFailure, startLanguage } from "./startFailure";

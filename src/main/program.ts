@@ -24,7 +24,7 @@ import { watchEditing } from "./editing";
 import type { Environment } from "./env";
 import { createFeatures } from "./features";
 import { localAiFactory } from "./localAi";
-import { eventLogger } from "./log/logEvent";
+import { createEventLogger } from "./log/eventLogger";
 import type { RotatingLog } from "./log/rotatingLog";
 import { type OpenStore, openStore } from "./openStore";
 import { APP_VERSION } from "./version";
@@ -32,7 +32,7 @@ import { watchWake } from "./wake";
 import { createMainWindow, onReturn } from "./window";
 import { refuseWithoutPlugins } from "./withoutPlugins";
 
-const PRIVATE_VALUES_AGE_MS = 60_000;
+const PRIVATE_VALUES_CACHE_MS = 60_000;
 /** An unresponsive server must not keep the program from quitting. */
 const SERVERS_TIMEOUT_MS = 3000;
 /** How long a quit waits for sent letters to be delivered. The rest are delivered at the next start. */
@@ -100,14 +100,14 @@ export class Program {
     this.engine = new MailEngine(this.context, [
       ...this.features.services,
       telemetry,
-      { onSettingsChanged: () => this.background.apply() },
+      { onSettingsChanged: () => this.background.applySettings() },
     ]);
 
-    this.broadcast.on("messages:changed", () => this.background.refresh());
+    this.broadcast.on("messages:changed", () => this.background.refreshUnreadCount());
     this.broadcast.on("lock:changed", ({ locked }) => this.context.notifyServices("onLockChanged", locked));
     // A page that hangs can't draw the lock screen over the mail.
     this.broadcast.on("lock:changed", ({ locked }) => this.window?.coverWhenUnresponsive(locked));
-    this.keepLog();
+    this.startLogging();
   }
 
   private threadScript(name: string): string {
@@ -116,8 +116,8 @@ export class Program {
 
   /** A development build may be gone or replaced by the next login. */
   private get canStartAtLogin(): boolean {
-    const { development, hiddenWindow } = this.options.env;
-    return !development && !hiddenWindow;
+    const { development, automated } = this.options.env;
+    return !development && !automated;
   }
 
   private engineDeps({ store, secrets, remapPath }: OpenStore, telemetry: Telemetry): EngineDeps {
@@ -146,7 +146,7 @@ export class Program {
       remapPath,
       oauthClients: env.oauthClients,
       testOverrides: env.testOverrides,
-      automated: env.hiddenWindow,
+      automated: env.automated,
       isTestDriven: env.isTestDriven,
       log,
       makerServices: env.makerServices,
@@ -171,17 +171,17 @@ export class Program {
       quit: () => void this.quit(),
       settings: () => store.getSettings(),
       saveSettings: (patch) => store.setSettings(patch),
-      text: (...text) => context.translate(...text),
+      translate: (...text) => context.translate(...text),
       unreadCount: () => this.unreadInboxMail(),
       command: this.canStartAtLogin ? () => [...desktop.installer.loginCommand(), ...dataFolder] : null,
-      automated: env.hiddenWindow,
-      keepInAutomatedRun: env.keepInHiddenRun,
+      automated: env.automated,
+      keepInAutomatedRun: env.keepInAutomatedRun,
     });
   }
 
-  private keepLog(): void {
+  private startLogging(): void {
     const { env, log } = this.options;
-    this.broadcast.onEvery(eventLogger(log));
+    this.broadcast.onEvery(createEventLogger(log));
     this.broadcast.on("accounts:changed", () => {
       this.privateValues = null;
     });
@@ -212,7 +212,7 @@ export class Program {
     const { desktop, window } = this.options;
     this.lock.start(window, desktop);
     this.connectWindow(window);
-    this.background.apply();
+    this.background.applySettings();
 
     desktop.on("sessionEnd", () => void this.quit());
     for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void this.quit());
@@ -303,7 +303,7 @@ export class Program {
 
   /** Cached, since the log needs them for every line. */
   private knownPrivateValues(): RedactionContext {
-    if (!this.privateValues || Date.now() - this.privateValues.at > PRIVATE_VALUES_AGE_MS) {
+    if (!this.privateValues || Date.now() - this.privateValues.at > PRIVATE_VALUES_CACHE_MS) {
       this.privateValues = { values: { ...privateValues(this.context), homeDir: homedir() }, at: Date.now() };
     }
     return this.privateValues.values;

@@ -8,7 +8,7 @@ export function shellFeature({ deps }: EngineContext, { hasPlugins }: { hasPlugi
     requests: {
       shell: {
         openExternal(url) {
-          if (/^(?:https?|mailto):/i.test(url)) desktop.openAddress(url);
+          if (/^(?:https?|mailto):/i.test(url)) desktop.openUrl(url);
         },
         appVersion: () => appVersion,
         features: async () => ({
@@ -18,7 +18,7 @@ export function shellFeature({ deps }: EngineContext, { hasPlugins }: { hasPlugi
         }),
         openNotificationSettings() {
           const { notificationSettings } = desktop.extras;
-          if (notificationSettings) desktop.openAddress(notificationSettings);
+          if (notificationSettings) desktop.openUrl(notificationSettings);
         },
         windowsNotifications: () => desktop.extras.mutedNotifications(),
       },

@@ -39,12 +39,12 @@ async function start(): Promise<void> {
     }
     moveLegacyData(env);
     desktop = await openDesktop(machine, MAIN_WINDOW);
-    const window = createMainWindow(desktop, !env.background);
+    const window = createMainWindow(desktop, !env.startsInBackground);
     const drawn = whenDrawn(window);
     // Most of the program is loaded while the window appears.
     const { Program } = await import("./program");
     const createPluginHost =
-      env.plugins && (await import("../services/plugins/pluginHost")).pluginHostWith(env.plugins);
+      env.plugins && (await import("../services/plugins/pluginHost")).createPluginHostFactory(env.plugins);
     program = new Program({ env, desktop, log, window, appFolder: PROGRAM_FOLDER, createPluginHost });
     program.start();
     if (await drawn) {
@@ -75,7 +75,7 @@ function desktopOptions(env: Environment, handleRequest: DesktopOptions["handleR
       const { publicFetch, publicOrLoopbackFetch } = await import("../core/publicFetch");
       return (env.loopbackPictures ? publicOrLoopbackFetch : publicFetch)(url, options);
     },
-    automated: env.hiddenWindow,
+    automated: env.automated,
     noWatchdog: env.noWatchdog,
     debuggingPort: env.debuggingPort ?? undefined,
     browser: env.browser ?? undefined,

@@ -38,7 +38,7 @@ export interface KnownMessage {
 
 export interface SyncOptions {
   /** All locally stored messages of the folder; only requested when the whole folder has to be compared. */
-  known(): Promise<ReadonlyMap<string, KnownMessage>>;
+  listKnown(): Promise<ReadonlyMap<string, KnownMessage>>;
   isKnown(uid: string): boolean;
   initialWindowDays: number;
   /** The folder's state as reported just before. */
@@ -63,7 +63,7 @@ type FetchedAttachment = Attachment & { content: Uint8Array };
 export interface FetchedBody {
   raw: Uint8Array;
   body: MessageBody;
-  texts: BodyTexts;
+  searchTexts: BodyTexts;
   attachments: FetchedAttachment[];
   inReplyTo: string | null;
   references: string[];
@@ -123,7 +123,7 @@ export interface MailProvider {
   delete(folder: Folder, remoteIds: string[]): Promise<void>;
   /** Returns the copy's UID, or a placeholder when the server does not report it. */
   append(folder: Folder, raw: Uint8Array, flags: AppendFlags): Promise<string>;
-  /** `onBegin` runs when the server is ready, before it is given anything; nothing goes out when it throws. */
+  /** `onBegin` runs when the server is ready, before the message is sent. If it throws, nothing is sent. */
   send(
     raw: Uint8Array,
     envelope: { from: string; to: string[] },

@@ -1,6 +1,6 @@
 import type { MessageSummary } from "../common/records/messages";
 import type { FlagUpdate } from "../common/records/sync";
-import { inTurns } from "../core/turns";
+import { processInTurns } from "../core/turns";
 
 /** Identifies a message without its UID: servers renumber folders, and not all report a copy's new UID. */
 export type MailTraits = Pick<MessageSummary, "messageId" | "size" | "date" | "subject">;
@@ -37,7 +37,7 @@ export async function pairUp<H extends MailTraits, T extends MailTraits>(
   const free = new Set(there);
   for (const keyOf of [traitsKey, looseKey]) {
     const found = new Map<string | null, T[]>();
-    await inTurns([...free], PAIR_BATCH_MIN, (batch) => {
+    await processInTurns([...free], PAIR_BATCH_MIN, (batch) => {
       for (const mail of batch) {
         const others = found.get(keyOf(mail));
         if (others) others.push(mail);
@@ -45,7 +45,7 @@ export async function pairUp<H extends MailTraits, T extends MailTraits>(
       }
     });
     found.delete(null);
-    await inTurns(here, PAIR_BATCH_MIN, (batch) => {
+    await processInTurns(here, PAIR_BATCH_MIN, (batch) => {
       for (const mail of batch) {
         const match = pairs.has(mail) ? undefined : found.get(keyOf(mail))?.shift();
         if (!match) continue;

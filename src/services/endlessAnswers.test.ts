@@ -65,7 +65,7 @@ describe("a server that never stops sending", () => {
     "an AI service": () =>
       callService({ label: "", baseUrl: url, headers: {} }, "/models", undefined as never, { retries: 0 }),
     "the tracking service": () => new TrackingService(url, "key").eventsSince(null, [], () => {}),
-    "the plug-in registry": () => new RegistryDocuments(url, "").catalogue(),
+    "the plug-in registry": () => new RegistryDocuments(url, "").fetchCatalogue(),
     "a key directory": () => lookupKey("ann@example.com", undefined as never, () => fetch(url)),
   };
 

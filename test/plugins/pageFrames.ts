@@ -1,9 +1,9 @@
 import type { Frame, Page } from "playwright-core";
-import { pluginFileAddress } from "../../src/common/plugins/address";
+import { pluginFileUrl } from "../../src/common/plugins/pluginUrls";
 
 /** A plug-in's page in the program's window, once it has loaded and completed its handshake. */
 export async function pluginFrame(page: Page, pluginId: string, path = "__bg.html"): Promise<Frame> {
-  const address = pluginFileAddress(pluginId, path);
+  const address = pluginFileUrl(pluginId, path);
   for (;;) {
     const frame = page.frames().find((found) => found.url() === address);
     if (frame) {

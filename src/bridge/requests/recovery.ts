@@ -1,4 +1,4 @@
-import type { Recovery } from "../../common/records/drawing";
+import type { Recovery } from "../../common/records/suspects";
 
 export interface RecoveryRequests {
   /** Null unless this page replaces one that hung or crashed, and on every call after the first. */

@@ -1,5 +1,5 @@
 import type { CalendarDate } from "../records/calendar";
-import { type EmbeddedZones, ownZoneToInstant } from "./embeddedZones";
+import { type EmbeddedZones, embeddedZoneToInstant } from "./embeddedZones";
 import { WINDOWS_ZONES } from "./windowsZones";
 
 const DAY = /^(\d{4})(\d{2})(\d{2})/;
@@ -40,7 +40,7 @@ function readMoment(
   const wall = [year!, month! - 1, day!, hours!, minutes!, seconds!] as const;
   const utc = Date.UTC(...wall);
   if (fields[7]) return { iso: new Date(utc).toISOString(), allDay: false, tzid: null, date: null, raw };
-  const known = zone === null ? null : (wallToInstant(utc, zone) ?? ownZoneToInstant(zones, zone, utc));
+  const known = zone === null ? null : (wallToInstant(utc, zone) ?? embeddedZoneToInstant(zones, zone, utc));
   const instant = known ?? new Date(...wall).getTime();
   return { iso: new Date(instant).toISOString(), allDay: false, tzid: zone, date: null, raw };
 }
@@ -54,22 +54,22 @@ function wallToInstant(wall: number, zone: string): number | null {
   return second === first ? instant : wall - second * 60_000;
 }
 
-const clocks = new Map<string, Intl.DateTimeFormat | null>();
+const formatters = new Map<string, Intl.DateTimeFormat | null>();
 
 /** A formatter for the local time in a zone. Null when the time-zone database doesn't know the zone. */
 function formatterOf(name: string): Intl.DateTimeFormat | null {
   // Share one formatter among all spellings of a zone: each takes memory, and a mail can use a million
   // spellings.
   const zone = (Object.hasOwn(WINDOWS_ZONES, name) ? WINDOWS_ZONES[name]! : name).toLowerCase();
-  let clock = clocks.get(zone);
-  if (clock === undefined) {
-    clock = makeClock(zone);
-    clocks.set(zone, clock);
+  let formatter = formatters.get(zone);
+  if (formatter === undefined) {
+    formatter = createFormatter(zone);
+    formatters.set(zone, formatter);
   }
-  return clock;
+  return formatter;
 }
 
-function makeClock(zone: string): Intl.DateTimeFormat | null {
+function createFormatter(zone: string): Intl.DateTimeFormat | null {
   // Some engines accept "+05:30" as a zone and others don't; an invitation must read the same in both.
   if (/^[+-]/.test(zone)) return null;
   try {
@@ -89,10 +89,10 @@ function makeClock(zone: string): Intl.DateTimeFormat | null {
 }
 
 function offsetMinutes(zone: string, instant: number): number | null {
-  const clock = formatterOf(zone);
-  if (!clock) return null;
+  const formatter = formatterOf(zone);
+  if (!formatter) return null;
   const shown = Object.fromEntries(
-    clock.formatToParts(instant).map(({ type, value }) => [type, Number(value)]),
+    formatter.formatToParts(instant).map(({ type, value }) => [type, Number(value)]),
   );
   const wall = Date.UTC(shown.year!, shown.month! - 1, shown.day!, shown.hour!, shown.minute!, shown.second!);
   return Math.round((wall - instant) / 60_000);
@@ -107,13 +107,13 @@ export function readDuration(value: string): number | null {
   return (fields[1] === "-" ? -length : length) * 1000;
 }
 
-const LAST_YEAR = 9999;
+const YEAR_MAX = 9999;
 
 /** The end of an event that gives only a start and a duration; null when that date is out of range. */
 export function endAfter(start: CalendarDate, duration: number): CalendarDate | null {
   const end = new Date(Date.parse(start.iso) + duration);
   const year = end.getUTCFullYear();
-  if (!(year >= 0 && year <= LAST_YEAR)) return null;
+  if (!(year >= 0 && year <= YEAR_MAX)) return null;
   const iso = end.toISOString();
   if (!start.allDay) return { ...start, iso, date: null, raw: `DTEND:${toICalUtc(end)}` };
   const date = [pad(end.getFullYear(), 4), pad(end.getMonth() + 1), pad(end.getDate())];

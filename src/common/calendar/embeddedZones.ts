@@ -2,12 +2,12 @@ import { DAY_MS } from "../time";
 
 /** Time zones that an invitation defines itself, as company calendars do under names that no database knows. */
 
-interface Lines {
+interface Component {
   name: string;
   lines: readonly { name: string; value: string }[];
 }
 
-/** A zone's clock setting for part of the year. Times are written as if they were UTC. */
+/** A zone's offset from UTC during part of the year. Local times are stored as if they were UTC. */
 interface Observance {
   offsetMinutes: number;
   from: number;
@@ -18,28 +18,28 @@ interface Observance {
 
 export type EmbeddedZones = ReadonlyMap<string, readonly Observance[]>;
 
-const CLOCKS_READ = 100;
+const OBSERVANCES_MAX = 100;
 const WEEKDAYS = ["SU", "MO", "TU", "WE", "TH", "FR", "SA"];
 
-export function readOwnZones(components: readonly Lines[]): EmbeddedZones {
+export function readEmbeddedZones(components: readonly Component[]): EmbeddedZones {
   const zones = new Map<string, Observance[]>();
-  let clocks: Observance[] = [];
+  let observances: Observance[] = [];
   for (const component of components) {
     if (component.name === "VTIMEZONE") {
-      clocks = [];
-      zones.set(fieldOf(component, "TZID"), clocks);
-    } else if (["STANDARD", "DAYLIGHT"].includes(component.name) && clocks.length < CLOCKS_READ) {
-      const clock = readClock(component);
-      if (clock) clocks.push(clock);
+      observances = [];
+      zones.set(fieldOf(component, "TZID"), observances);
+    } else if (["STANDARD", "DAYLIGHT"].includes(component.name) && observances.length < OBSERVANCES_MAX) {
+      const observance = readObservance(component);
+      if (observance) observances.push(observance);
     }
   }
   return zones;
 }
 
-const fieldOf = ({ lines }: Lines, name: string) =>
+const fieldOf = ({ lines }: Component, name: string) =>
   lines.find((line) => line.name === name)?.value.trim() ?? "";
 
-function readClock(component: Lines): Observance | null {
+function readObservance(component: Component): Observance | null {
   const [, sign, hours, minutes] = /^([+-])(\d\d)(\d\d)/.exec(fieldOf(component, "TZOFFSETTO")) ?? [];
   const from = timeIn(fieldOf(component, "DTSTART"));
   if (!sign || from === null) return null;
@@ -67,14 +67,14 @@ function timeIn(text: string): number | null {
 }
 
 /** The instant at which clocks in the zone show this time; null for a zone that the invitation doesn't describe. */
-export function ownZoneToInstant(zones: EmbeddedZones, zone: string, wall: number): number | null {
+export function embeddedZoneToInstant(zones: EmbeddedZones, zone: string, wall: number): number | null {
   let current: Observance | undefined;
   let since = Number.NEGATIVE_INFINITY;
-  for (const clock of zones.get(zone) ?? []) {
-    const set = lastOnset(clock, wall);
-    if (current && set <= since) continue;
-    current = clock;
-    since = set;
+  for (const observance of zones.get(zone) ?? []) {
+    const onset = lastOnset(observance, wall);
+    if (current && onset <= since) continue;
+    current = observance;
+    since = onset;
   }
   return current ? wall - current.offsetMinutes * 60_000 : null;
 }
@@ -87,7 +87,7 @@ function lastOnset({ from, yearly, until }: Observance, wall: number): number {
   const latest = Math.min(wall, until + DAY_MS);
   const year = new Date(latest).getUTCFullYear();
   const hour = new Date(from).setUTCFullYear(1970, 0, 1);
-  const found = [year, year - 1].map((each) => dayIn(each, yearly) + hour).find((set) => set <= latest);
+  const found = [year, year - 1].map((each) => dayIn(each, yearly) + hour).find((onset) => onset <= latest);
   return Math.max(from, found ?? from);
 }
 

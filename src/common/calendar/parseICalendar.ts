@@ -1,5 +1,5 @@
 import { unescapeText } from "../contentLines";
-import { withoutReversal } from "../html/withoutInvisible";
+import { withoutBidiOverrides } from "../html/withoutInvisible";
 import {
   type CalendarAttendee,
   type CalendarEvent,
@@ -9,7 +9,7 @@ import {
   PARTSTATS,
 } from "../records/calendar";
 import { endAfter, readDate, readDuration } from "./dates";
-import { type EmbeddedZones, readOwnZones } from "./embeddedZones";
+import { type EmbeddedZones, readEmbeddedZones } from "./embeddedZones";
 
 interface ContentLine {
   name: string;
@@ -27,16 +27,16 @@ interface Component {
 }
 
 /** No legitimate invitation has more lines, and reading and showing them blocks the window. */
-const LINES_READ = 10_000;
-const CHARACTERS_OF_A_LINE = 10_000;
+const LINES_MAX = 10_000;
+const LINE_LENGTH_MAX = 10_000;
 /** The limit before lines are unfolded. A file embedded in an invitation takes a great many. */
-const FOLDED_LINES_READ = 400_000;
+const FOLDED_LINES_MAX = 400_000;
 
 /** Reads an invitation. Never throws: unreadable parts are skipped. */
 export function parseICalendar(text: string): CalendarInvite {
   const invite: CalendarInvite = { method: "UNKNOWN", prodId: null, events: [] };
   const components = readComponents(text);
-  const zones = readOwnZones(components);
+  const zones = readEmbeddedZones(components);
   for (const { name, lines, isComplete } of components) {
     if (name === "VCALENDAR") readCalendar(invite, lines);
     if (name === "VEVENT" && isComplete) invite.events.push(readEvent(lines, zones));
@@ -63,7 +63,7 @@ function readComponents(text: string): Component[] {
   const found: Component[] = [];
   const open: Component[] = [];
   for (const written of unfold(text)) {
-    const line = parseContentLine(withoutReversal(written.slice(0, CHARACTERS_OF_A_LINE)));
+    const line = parseContentLine(withoutBidiOverrides(written.slice(0, LINE_LENGTH_MAX)));
     if (line?.name === "BEGIN") {
       const component = { name: plainValue(line), lines: [], isComplete: false };
       found.push(component);
@@ -111,9 +111,9 @@ function unfold(text: string): string[] {
   for (const [written] of folded) {
     const last = lines.length - 1;
     const goesOn = last >= 0 && /^[ \t]/.test(written);
-    if (++read > FOLDED_LINES_READ || (!goesOn && lines.length === LINES_READ)) break;
+    if (++read > FOLDED_LINES_MAX || (!goesOn && lines.length === LINES_MAX)) break;
     if (!goesOn) lines.push(written);
-    else if (lines[last]!.length < CHARACTERS_OF_A_LINE) lines[last] += written.slice(1);
+    else if (lines[last]!.length < LINE_LENGTH_MAX) lines[last] += written.slice(1);
   }
   return lines;
 }

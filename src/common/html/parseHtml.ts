@@ -123,27 +123,27 @@ class HtmlReader {
     let at = 0;
     while (at < src.length) {
       const tag = src.indexOf("<", at);
-      this.text(at, tag < 0 ? src.length : tag);
+      this.readText(at, tag < 0 ? src.length : tag);
       if (tag < 0) break;
-      at = this.markup(tag);
+      at = this.readMarkup(tag);
     }
     while (this.open.length > 0) this.close(src.length, src.length);
     return { src, els: this.els, toks: this.toks, visCount: countVisible(this.toks) };
   }
 
   /** Reads the markup that begins with the "<" at `at` and returns the offset after it. */
-  private markup(at: number): number {
+  private readMarkup(at: number): number {
     const { src } = this;
     const next = src.charCodeAt(at + 1);
     if (src.startsWith("<!--", at)) return after(src.indexOf("-->", at + 4), 3, src);
     if (next === EXCLAMATION || next === QUESTION) return after(src.indexOf(">", at), 1, src);
-    if (next === SLASH) return this.endTag(at);
-    if (isLetter(next)) return this.startTag(at);
-    this.text(at, at + 1);
+    if (next === SLASH) return this.readEndTag(at);
+    if (isLetter(next)) return this.readStartTag(at);
+    this.readText(at, at + 1);
     return at + 1;
   }
 
-  private text(start: number, end: number): void {
+  private readText(start: number, end: number): void {
     if (end <= start) return;
     const el = this.top();
     const visible = !this.els[el]?.hidden && hasReadableText(this.src, start, end);
@@ -156,7 +156,7 @@ class HtmlReader {
     return this.src.slice(at, end).toLowerCase();
   }
 
-  private endTag(start: number): number {
+  private readEndTag(start: number): number {
     const name = this.nameAt(start + 2);
     const end = after(this.src.indexOf(">", start + 2 + name.length), 1, this.src);
     if (!this.openByName.get(name)) return end;
@@ -166,7 +166,7 @@ class HtmlReader {
     return end;
   }
 
-  private startTag(start: number): number {
+  private readStartTag(start: number): number {
     const { src } = this;
     const name = this.nameAt(start + 1);
     const attrStart = start + 1 + name.length;
@@ -199,7 +199,7 @@ class HtmlReader {
     this.openByName.set(name, (this.openByName.get(name) ?? 0) + 1);
     if (!RAW_TEXT.has(name)) return openEnd;
     const rawEnd = findRawTextEnd(src, name, openEnd);
-    this.text(openEnd, rawEnd);
+    this.readText(openEnd, rawEnd);
     return rawEnd;
   }
 

@@ -7,4 +7,4 @@ export const withoutInvisible = (text: string): string => text.replace(INVISIBLE
  * Removes the characters that reverse text: attackers use them to show "fdp.exe" as "exe.pdf", and they
  * affect the text that follows too. Also removes null characters, which stop a notification from being shown.
  */
-export const withoutReversal = (text: string): string => text.replace(/[\0\u202d\u202e]/g, "");
+export const withoutBidiOverrides = (text: string): string => text.replace(/[\0\u202d\u202e]/g, "");

@@ -7,7 +7,7 @@ export class RateLimit {
     private readonly windowMs = 60_000,
   ) {}
 
-  allow(pluginId: string, now = Date.now()): boolean {
+  tryUse(pluginId: string, now = Date.now()): boolean {
     const recent = (this.times.get(pluginId) ?? []).filter((time) => now - time < this.windowMs);
     const isAllowed = recent.length < this.most;
     this.times.set(pluginId, isAllowed ? [...recent, now] : recent);
@@ -15,7 +15,7 @@ export class RateLimit {
   }
 
   /** Resets the plug-in's allowance. */
-  renew(pluginId: string): void {
+  reset(pluginId: string): void {
     this.times.delete(pluginId);
   }
 }

@@ -9,15 +9,15 @@ import { FOOTER_MAX_MARKED, FORWARD_SUBJECT, footerLike, opensAsForward } from "
 /** Longer bodies are not analysed. */
 export const QUOTE_MAX_INPUT = 4 * 1024 * 1024;
 
-const TRAILING_CHARS = FOOTER_MAX_MARKED + 10;
-const LEADING_CHARS = 20_000;
+const TRAILING_CHARS_MAX = FOOTER_MAX_MARKED + 10;
+const LEADING_CHARS_MAX = 20_000;
 
 /** Finds the quoted history of a plain-text body; undefined when there is none. */
 export function analyseText(text: string, subject?: string): QuoteAnalysis | undefined {
   const history = historyInText(text);
   if (!history) return undefined;
   const { cutStart, cutEnd } = history;
-  return finish(history, text.slice(0, cutStart), text.slice(cutEnd, cutEnd + TRAILING_CHARS), subject);
+  return finish(history, text.slice(0, cutStart), text.slice(cutEnd, cutEnd + TRAILING_CHARS_MAX), subject);
 }
 
 /** Finds the quoted history of an HTML body; undefined when there is none. */
@@ -28,8 +28,8 @@ export function analyseHtml(html: string, subject?: string): QuoteAnalysis | und
 function analyseDoc(doc: HtmlDoc, subject?: string): QuoteAnalysis | undefined {
   const history = historyInHtml(doc);
   if (!history) return undefined;
-  const above = htmlText(doc, 0, history.cutStart, LEADING_CHARS);
-  const below = htmlText(doc, history.cutEnd, doc.src.length, TRAILING_CHARS);
+  const above = htmlText(doc, 0, history.cutStart, LEADING_CHARS_MAX);
+  const below = htmlText(doc, history.cutEnd, doc.src.length, TRAILING_CHARS_MAX);
   return finish(history, above, below, subject);
 }
 

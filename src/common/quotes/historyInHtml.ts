@@ -4,13 +4,13 @@ import type { History } from "./historyInText";
 import { headingAt } from "./lines";
 import { findMarker, isQuoteLike, type Marker } from "./quoteMarkup";
 
-const LEADING_CHARS = 2_000_000;
-const QUOTED_CHARS = 400_000;
-const ATTRIBUTION_SEARCH = 40;
-const ABSORB_PASSES = 50;
-const ABSORB_ELEMENTS = 20;
-const WRAPPER_ELEMENTS = 50;
-const RULE_SEARCH = 12;
+const LEADING_CHARS_MAX = 2_000_000;
+const QUOTED_CHARS_MAX = 400_000;
+const ATTRIBUTION_ELEMENTS_MAX = 40;
+const ABSORB_PASSES_MAX = 50;
+const ABSORB_ELEMENTS_MAX = 20;
+const WRAPPER_ELEMENTS_MAX = 50;
+const RULE_ELEMENTS_MAX = 12;
 
 interface Cut {
   start: number;
@@ -39,7 +39,7 @@ class HtmlHistory {
       cutStart,
       cutEnd: cut.end,
       kind: "reply",
-      quotedLines: htmlLines(this.doc, cutStart, cut.end, QUOTED_CHARS).map((line) => line.text),
+      quotedLines: htmlLines(this.doc, cutStart, cut.end, QUOTED_CHARS_MAX).map((line) => line.text),
     };
     if (cut.forward) history.kind = history.reason = "forward";
     else if (this.isInterleaved(cut)) history.kind = history.reason = "inline";
@@ -49,7 +49,7 @@ class HtmlHistory {
   /** The cut given by a heading in the text before the marker. */
   private cutFromText(marker: Marker | undefined): Cut | undefined {
     const end = marker ? (this.els[marker.el]?.start ?? 0) : this.doc.src.length;
-    const htmlLinesBefore = htmlLines(this.doc, 0, end, LEADING_CHARS);
+    const htmlLinesBefore = htmlLines(this.doc, 0, end, LEADING_CHARS_MAX);
     const lines = htmlLinesBefore.map((line) => line.text);
     for (let i = 0; i < lines.length; i++) {
       const heading = headingAt(lines, i);
@@ -87,7 +87,7 @@ class HtmlHistory {
   /** The `blockquote` that follows an attribution with nothing visible between. */
   private quoteAfter(pos: number): HtmlElement | undefined {
     const from = elAt(this.doc, pos);
-    for (const element of this.els.slice(from, from + ATTRIBUTION_SEARCH)) {
+    for (const element of this.els.slice(from, from + ATTRIBUTION_ELEMENTS_MAX)) {
       if (hasVisible(this.doc, pos, element.start)) return undefined;
       if (element.name === "blockquote") return element;
     }
@@ -143,7 +143,7 @@ class HtmlHistory {
   /** Extends the history over quote blocks that follow it directly. */
   private absorb(from: number): number {
     let end = from;
-    for (let pass = 0; pass < ABSORB_PASSES; pass++) {
+    for (let pass = 0; pass < ABSORB_PASSES_MAX; pass++) {
       const next = this.quoteBlockAfter(end);
       if (!next) break;
       end = next.end;
@@ -153,7 +153,7 @@ class HtmlHistory {
 
   private quoteBlockAfter(end: number): HtmlElement | undefined {
     const from = elAt(this.doc, end);
-    for (let el = from; el < from + ABSORB_ELEMENTS; el++) {
+    for (let el = from; el < from + ABSORB_ELEMENTS_MAX; el++) {
       const element = this.els[el];
       if (!element || hasVisible(this.doc, end, element.start)) return undefined;
       if (element.hidden) continue;
@@ -169,7 +169,7 @@ class HtmlHistory {
     const wrapper = this.els[el];
     if (!wrapper) return false;
     const inside = this.els
-      .slice(el + 1, el + 1 + WRAPPER_ELEMENTS)
+      .slice(el + 1, el + 1 + WRAPPER_ELEMENTS_MAX)
       .filter((inner) => inner.start < wrapper.closeStart);
     const quote = inside.find((inner) => inner.name === "blockquote");
     return (
@@ -182,7 +182,7 @@ class HtmlHistory {
   /** A rule drawn directly above the history belongs to it. */
   private withRuleAbove(cutStart: number): number {
     const last = elAt(this.doc, cutStart) - 1;
-    for (let el = last; el > last - RULE_SEARCH; el--) {
+    for (let el = last; el > last - RULE_ELEMENTS_MAX; el--) {
       const element = this.els[el];
       if (!element) break;
       if (element.end > cutStart) continue;

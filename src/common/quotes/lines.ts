@@ -6,8 +6,8 @@
 const ATTRIBUTION_MIN = 8;
 const LINE_MAX = 500;
 const DIVIDER_MAX = 200;
-const HEADER_BLOCK_LINES = 7;
-const ATTRIBUTION_EXTRA_LINES = 2;
+const HEADER_BLOCK_LINES_MAX = 7;
+const ATTRIBUTION_EXTRA_LINES_MAX = 2;
 const FOOTER_MAX = 600;
 export const FOOTER_MAX_MARKED = 4000;
 
@@ -106,7 +106,7 @@ export function attributionAt(lines: readonly string[], i: number): number {
   if (!joined || joined.length > LINE_MAX) return -1;
   if (isAttribution(joined)) return i;
   if (!ATTR_LEAD.test(joined.toLowerCase().slice(0, 24)) && !JA_DATE_LEAD.test(joined)) return -1;
-  for (let next = i + 1; next <= i + ATTRIBUTION_EXTRA_LINES; next++) {
+  for (let next = i + 1; next <= i + ATTRIBUTION_EXTRA_LINES_MAX; next++) {
     const line = lines[next]?.trim() ?? "";
     if (!line || line.startsWith(">")) return -1;
     joined += ` ${line}`;
@@ -123,7 +123,7 @@ export function headerBlockAt(lines: readonly string[], i: number): number {
   let last = i;
   let date = false;
   let recipientOrSubject = false;
-  for (let next = i + 1; next <= i + HEADER_BLOCK_LINES && next < lines.length; next++) {
+  for (let next = i + 1; next <= i + HEADER_BLOCK_LINES_MAX && next < lines.length; next++) {
     const line = lines[next] ?? "";
     if (line.length > LINE_MAX) break;
     if (DATE_LINE.test(line)) date = true;

@@ -17,8 +17,8 @@ const CONTAINER_IDS = new Set(["mail-editor-reference-message-container"]);
 const HEADER_IDS = new Set(["divrplyfwdmsg", "appendonsend"]);
 const HEADER_CLASS = "moz-cite-prefix";
 
-const BORDERED_EXAMINED = 50;
-const BORDERED_CHARS = 800;
+const BORDERED_ELEMENTS_MAX = 50;
+const BORDERED_CHARS_MAX = 800;
 
 export interface Marker {
   /** Whether the element contains the earlier mail, or only the header lines above it. */
@@ -39,7 +39,7 @@ export function findMarker(doc: HtmlDoc): Marker | undefined {
     }
     const kind = kindOf(element, attributes);
     if (kind) return { kind, el };
-    if (bordered < BORDERED_EXAMINED && isBordered(element, attributes)) {
+    if (bordered < BORDERED_ELEMENTS_MAX && hasTopBorder(element, attributes)) {
       bordered++;
       if (holdsHeaderBlock(doc, element)) return { kind: "header", el };
     }
@@ -84,7 +84,7 @@ function gmailQuoteFinder(doc: HtmlDoc): (el: number) => boolean {
   };
 }
 
-function isBordered(element: HtmlElement, attributes: Map<string, string>): boolean {
+function hasTopBorder(element: HtmlElement, attributes: Map<string, string>): boolean {
   if (element.name !== "div" && element.name !== "p") return false;
   const style = attributes.get("style")?.toLowerCase().replace(/\s+/g, "") ?? "";
   return (
@@ -93,6 +93,6 @@ function isBordered(element: HtmlElement, attributes: Map<string, string>): bool
 }
 
 function holdsHeaderBlock(doc: HtmlDoc, { openEnd, closeStart }: HtmlElement): boolean {
-  const lines = htmlLines(doc, openEnd, closeStart, BORDERED_CHARS).map((line) => line.text);
+  const lines = htmlLines(doc, openEnd, closeStart, BORDERED_CHARS_MAX).map((line) => line.text);
   return lines.some((_, i) => headerBlockAt(lines, i) >= 0);
 }

@@ -52,7 +52,7 @@ function addPixel(html: string, { serviceBase, token }: TrackingMarks): string {
   return BODY_END.test(html) ? html.replace(BODY_END, () => `${pixel}</body>`) : html + pixel;
 }
 
-/** Removes all our marks, whichever service it was made for: quoted mail must not report to its first sender. */
+/** Removes all our marks, whichever service they lead to: quoted mail must not report to its first sender. */
 export function stripTracking(html: string, serviceBase: string): string {
   const bases = trackingBases(serviceBase);
   const isPixel = (image: string) => {

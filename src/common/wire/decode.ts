@@ -26,7 +26,7 @@ export class ChunkReader {
     private readonly fail: (error: unknown, partial: unknown) => void,
   ) {}
 
-  take(chunk: string): void {
+  receive(chunk: string): void {
     if (this.partial && chunk[0] !== CONTENT) this.giveUp(new Error("a value ended too early"));
     try {
       this.read(chunk[0], chunk.slice(1));

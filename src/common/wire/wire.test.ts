@@ -19,7 +19,7 @@ function read(chunks: string[]) {
     (value) => arrived.push(value),
     (_, partial) => failed.push(partial),
   );
-  for (const chunk of chunks) reader.take(chunk);
+  for (const chunk of chunks) reader.receive(chunk);
   return { arrived, failed };
 }
 

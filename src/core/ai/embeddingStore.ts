@@ -6,13 +6,13 @@ import type { Store } from "../store/store";
 import { nextTurn } from "../turns";
 import { cosine, packVector, signScorer, signsOf, unpackVector } from "./vectors";
 
-/** Folders that a search by meaning leaves out. */
+/** The folders whose mail can be found by its meaning. */
 const INDEXABLE_FOLDERS = `(SELECT id FROM folders
   WHERE account_id = ? AND role NOT IN ('spam', 'trash', 'drafts'))`;
 
 const READ_BATCH = 1000;
 /** Whatever the model, the best matches are always among this many candidates with the closest signs. */
-const CANDIDATES = 500;
+const CANDIDATES_MAX = 500;
 
 export interface Embedding {
   messageId: string;
@@ -79,7 +79,7 @@ export class EmbeddingStore {
         }
       });
       this.hasAllSigns = rows.length === 0;
-      await this.store.turnToWrite();
+      await this.store.waitForWriteTurn();
     }
   }
 
@@ -128,14 +128,14 @@ export class EmbeddingStore {
         const score = scoreOf(row.signs as Uint8Array);
         if (score > least) best.push({ rowid: num(row.rowid), score });
       }
-      best = best.sort((a, b) => b.score - a.score).slice(0, CANDIDATES);
-      if (best.length === CANDIDATES) least = best.at(-1)!.score;
+      best = best.sort((a, b) => b.score - a.score).slice(0, CANDIDATES_MAX);
+      if (best.length === CANDIDATES_MAX) least = best.at(-1)!.score;
     }
     return best.map(({ rowid }) => rowid).sort((a, b) => a - b);
   }
 
   /** The messages of an account that have no vector, newest first. */
-  missing(accountId: string): Promise<string[]> {
+  listWithoutVector(accountId: string): Promise<string[]> {
     const where = [
       "m.deleted = 0",
       `m.folder_id IN ${INDEXABLE_FOLDERS}`,
@@ -169,6 +169,6 @@ export class EmbeddingStore {
     const remove = this.store.stmt(
       "DELETE FROM embeddings WHERE rowid IN (SELECT rowid FROM embeddings LIMIT 200)",
     );
-    while (remove.run().changes > 0) await this.store.turnToWrite();
+    while (remove.run().changes > 0) await this.store.waitForWriteTurn();
   }
 }

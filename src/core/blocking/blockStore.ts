@@ -2,11 +2,11 @@ import type { BlockEntry, BlockKind } from "../../common/records/blocking";
 import type { EmailAddress, MessageRef } from "../../common/records/messages";
 import { nowIso } from "../ids";
 import { json, parse, type Row, str } from "../store/rows";
-import { phrase, SENDER_HOLDS } from "../store/senderSql";
+import { ROWIDS_BY_SENDER, toFtsPhrase } from "../store/senderSql";
 import type { ColumnStatement, Prepare } from "../store/statements";
 import type { Store } from "../store/store";
-import { inTurns, nextTurn } from "../turns";
-import { senderDomain } from "./address";
+import { nextTurn, processInTurns } from "../turns";
+import { senderDomain } from "./blockPattern";
 import { BlockMatcher } from "./matcher";
 
 const NAME_MAX = 200;
@@ -74,11 +74,11 @@ export class BlockStore {
     const domains = new Set(
       entries.map((entry) => (entry.kind === "domain" ? entry.pattern : senderDomain(entry.pattern))),
     );
-    const fromDomain = this.stmt(SENDER_HOLDS).pluck() as ColumnStatement<number>;
+    const fromDomain = this.stmt(ROWIDS_BY_SENDER).pluck() as ColumnStatement<number>;
     const rowids = new Set<number>();
     for (const domain of domains) {
       await nextTurn();
-      for (const rowid of fromDomain.all(phrase(domain))) rowids.add(rowid);
+      for (const rowid of fromDomain.all(toFtsPhrase(domain))) rowids.add(rowid);
     }
     const read = this.stmt(
       `SELECT m.id, m.account_id, m.folder_id, m.from_json
@@ -87,7 +87,7 @@ export class BlockStore {
           AND (? IS NULL OR m.account_id = ?)`,
     );
     const found: MessageRef[] = [];
-    await inTurns([...rowids], READ_BATCH_MIN, (part) => {
+    await processInTurns([...rowids], READ_BATCH_MIN, (part) => {
       for (const row of read.all(json(part), accountId ?? null, accountId ?? null)) {
         if (!matcher.match(parse<EmailAddress | null>(row.from_json, null))) continue;
         found.push({ id: str(row.id), accountId: str(row.account_id), folderId: str(row.folder_id) });

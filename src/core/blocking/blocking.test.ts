@@ -2,7 +2,7 @@ import { describe, expect, test } from "vitest";
 import { aMailStore } from "../../../test/fixtures/mailStore";
 import { anEnvelope } from "../../../test/fixtures/records";
 import { cleanAddress, normalizeSender } from "../../common/addresses";
-import { blockPattern, isFreeMailDomain } from "./address";
+import { blockPattern, isFreeMailDomain } from "./blockPattern";
 
 test("addresses lose their decoration and their plus tag", () => {
   const texts = [" <A+b+c@X.org.> ", "+a@x.org", "a b@x.org", "@x.org", "a@", null];

@@ -1,7 +1,7 @@
 import { isSameOrSubdomain, normalizeSender } from "../../common/addresses";
 import type { BlockEntry } from "../../common/records/blocking";
 import type { EmailAddress } from "../../common/records/messages";
-import { senderDomain } from "./address";
+import { senderDomain } from "./blockPattern";
 
 /** Quickly finds the block that covers a sender. */
 export class BlockMatcher {

@@ -18,7 +18,7 @@ const UNREAD = `m.seen = 0 AND m.deleted = 0 AND m.folder_id IN (
   SELECT id FROM folders WHERE CASE WHEN @folder IS NULL
     THEN role = 'inbox' AND account_id = COALESCE(@account, account_id) ELSE id = @folder END)`;
 
-export const noCounts = () => Object.fromEntries(INBOX_CATEGORIES.map((tab) => [tab, 0])) as CategoryCounts;
+export const zeroCounts = () => Object.fromEntries(INBOX_CATEGORIES.map((tab) => [tab, 0])) as CategoryCounts;
 
 /** Unread messages per tab, in one folder or in the inboxes; snoozed ones are subtracted. */
 export function countUnread(store: Store, { folderId, accountId, shown }: CountOptions): CategoryCounts {
@@ -30,7 +30,7 @@ export function countUnread(store: Store, { folderId, accountId, shown }: CountO
         WHERE s.woke_at IS NULL AND ${UNREAD} GROUP BY m.category`,
     )
     .all({ folder: folderId ?? null, account: accountId ?? null });
-  const counts = noCounts();
+  const counts = zeroCounts();
   for (const { category, unread } of rows) {
     const hasOwnTab = isInboxCategory(category) && (!shown || shown.includes(category));
     counts[hasOwnTab ? category : "primary"] += num(unread);

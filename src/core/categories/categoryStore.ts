@@ -13,7 +13,7 @@ import type { EmailAddress, MessageFlags } from "../../common/records/messages";
 import { ownAddresses } from "../contacts/ownAddresses";
 import { identifierCondition } from "../store/identifierIndex";
 import { bool, parse, type Row, str } from "../store/rows";
-import { SENDER } from "../store/senderSql";
+import { SENDER_EMAIL } from "../store/senderSql";
 import type { Prepare } from "../store/statements";
 import type { Store } from "../store/store";
 import { categorize } from "./categorize";
@@ -44,7 +44,7 @@ const MOVE_BATCH_MIN = 10;
 
 const CATEGORY_COLUMNS = "id, folder_id, thread_id, from_json, subject, flagged, answered";
 
-/** Reads the columns of `DECIDABLE`. */
+/** Reads the columns of `CATEGORY_COLUMNS`. */
 export function toCategoryFields(row: Row): CategoryFields {
   return {
     id: str(row.id),
@@ -99,7 +99,7 @@ export class CategoryStore {
         changed +
         this.stmt(
           `UPDATE messages SET category = 'primary'
-            WHERE ${SENDER} = ? AND ${CHOSEN_BY_PROGRAM}
+            WHERE ${SENDER_EMAIL} = ? AND ${CHOSEN_BY_PROGRAM}
               AND category NOT IN ('primary', '')`,
         ).run(email).changes,
       0,

@@ -49,8 +49,8 @@ export class Correspondents {
 
   /** Loads in small steps, so that the first new mail doesn't have to wait for it. */
   async warmUp(): Promise<void> {
-    await this.sentMail.inSteps(WARM_UP_ROWS);
-    await this.people.inSteps(WARM_UP_ROWS);
+    await this.sentMail.readInSteps(WARM_UP_ROWS);
+    await this.people.readInSteps(WARM_UP_ROWS);
   }
 
   private all(): Set<string> {

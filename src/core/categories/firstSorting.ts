@@ -3,7 +3,7 @@ import { type CategoryCounts, type HeaderMap, isInboxCategory } from "../../comm
 import { nowIso } from "../ids";
 import type { MailDb } from "../mailDb";
 import { bool, num, parse, type Row, str } from "../store/rows";
-import { noCounts } from "./categoryCounts";
+import { zeroCounts } from "./categoryCounts";
 import { IS_UNDECIDED } from "./categorySource";
 import { type CategoryBatchContext, toCategoryFields } from "./categoryStore";
 
@@ -48,7 +48,7 @@ export async function sortAccount(
     )
     .get(accountId);
   const [last, total] = [num(range?.last), num(range?.total)];
-  const counts = noCounts();
+  const counts = zeroCounts();
   let done = 0;
   let cursor = num(range?.first) - 1;
   const report = () => onProgress?.({ done, total: Math.max(total, done), counts: { ...counts } });

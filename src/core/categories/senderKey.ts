@@ -1,5 +1,5 @@
 import { normalizeEmail } from "../../common/addresses";
-import { phrase, SENDER, SENDER_HOLDS } from "../store/senderSql";
+import { ROWIDS_BY_SENDER, SENDER_EMAIL, toFtsPhrase } from "../store/senderSql";
 
 const DOMAIN_KEY = /^@[a-z0-9-]+(?:\.[a-z0-9-]+)+$/;
 
@@ -13,9 +13,9 @@ export function senderKey(text: string): string | null {
 /** The SQL condition that a message comes from a sender; it takes `senderParams(key)`. */
 export function senderCondition(key: string): string {
   const match = key.startsWith("@") ? "LIKE ? ESCAPE '\\'" : "= ?";
-  return `messages.rowid IN (${SENDER_HOLDS}) AND ${SENDER} ${match}`;
+  return `messages.rowid IN (${ROWIDS_BY_SENDER}) AND ${SENDER_EMAIL} ${match}`;
 }
 
 export function senderParams(key: string): [words: string, address: string] {
-  return [phrase(key), key.startsWith("@") ? `%${key.replace(/[\\%_]/g, "\\$&")}` : key];
+  return [toFtsPhrase(key), key.startsWith("@") ? `%${key.replace(/[\\%_]/g, "\\$&")}` : key];
 }

@@ -4,7 +4,7 @@ import { newId, nowIso } from "../ids";
 import { readPages } from "../store/readPages";
 import { bool, json, nullableStr, num, parse, type Row, str } from "../store/rows";
 import { runInTurns } from "../turns";
-import { exportCards } from "./exportCards";
+import { mergeContacts } from "./mergeContacts";
 import { PeopleIndex } from "./peopleIndex";
 import { okPhoto } from "./photo";
 import { writeVCard } from "./vcard";
@@ -131,7 +131,7 @@ export class ContactStore extends PeopleIndex {
 
   /**
    * Removes the contacts that the filter selects, or all for an empty one. Slow for many: see
-   * `clearContacts`.
+   * `removeContactsInSteps`.
    */
   removeContacts(filter: ContactFilter = {}, limit = -1): number {
     const conditions: [string, unknown][] = [];
@@ -153,10 +153,10 @@ export class ContactStore extends PeopleIndex {
   }
 
   /** The same in small steps, so that the program isn't blocked. */
-  async clearContacts(filter: ContactFilter): Promise<number> {
+  async removeContactsInSteps(filter: ContactFilter): Promise<number> {
     let removed = 0;
     for (let step = DELETE_BATCH; step === DELETE_BATCH; removed += step) {
-      await this.store.turnToWrite();
+      await this.store.waitForWriteTurn();
       step = this.removeContacts(filter, DELETE_BATCH);
     }
     return removed;
@@ -178,7 +178,7 @@ export class ContactStore extends PeopleIndex {
     );
   }
 
-  /** Version tags by source key. */
+  /** The ETags of a collection's contacts, by their `sourceId`. */
   async etags(
     accountId: string,
     source: ContactSource,
@@ -186,7 +186,7 @@ export class ContactStore extends PeopleIndex {
   ): Promise<Map<string, string | null>> {
     const etags = new Map<string, string | null>();
     const where = "account_id = ? AND source = ? AND collection = ?";
-    for await (const rows of this.inSteps("source_id, etag", where, accountId, source, collection)) {
+    for await (const rows of this.readInSteps("source_id, etag", where, accountId, source, collection)) {
       for (const row of rows) etags.set(str(row.source_id), nullableStr(row.etag));
     }
     return etags;
@@ -201,7 +201,7 @@ export class ContactStore extends PeopleIndex {
   /** The whole address book, a vCard for each person. */
   async exportVcf({ includeMail = false } = {}): Promise<string[]> {
     const cards: string[] = [];
-    await runInTurns(exportCards(await this.listContacts()), (card) => cards.push(writeVCard(card)));
+    await runInTurns(mergeContacts(await this.listContacts()), (card) => cards.push(writeVCard(card)));
     if (!includeMail) return cards;
     const people = this.stmt(
       "SELECT email, name FROM people WHERE indexed = 1 AND book_sources = '' ORDER BY email",
@@ -217,12 +217,12 @@ export class ContactStore extends PeopleIndex {
 
   private async listContacts(): Promise<Contact[]> {
     const contacts: Contact[] = [];
-    for await (const rows of this.inSteps("*", "TRUE")) contacts.push(...rows.map(toContact));
+    for await (const rows of this.readInSteps("*", "TRUE")) contacts.push(...rows.map(toContact));
     return contacts;
   }
 
   /** Reads some contacts at a time, since there can be many thousands. */
-  private inSteps(columns: string, where: string, ...values: unknown[]): AsyncGenerator<Row[], void> {
+  private readInSteps(columns: string, where: string, ...values: unknown[]): AsyncGenerator<Row[], void> {
     const page = this.stmt(
       `SELECT rowid_, ${columns} FROM address_book
         WHERE ${where} AND rowid_ > ? ORDER BY rowid_ LIMIT ${READ_BATCH}`,

@@ -1,7 +1,7 @@
 import type { Store } from "../store/store";
 
-/** People the user has written to, answered or keeps in an address book. */
-export const KNOWN = "(sent_weight > 0 OR replied > 0 OR book_sources <> '')";
+/** The SQL condition for people whom the user has written to, has answered or keeps in an address book. */
+export const IS_KNOWN_PERSON = "(sent_weight > 0 OR replied > 0 OR book_sources <> '')";
 
 const changes = new WeakMap<Store, Set<string>>();
 

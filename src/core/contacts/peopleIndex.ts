@@ -8,7 +8,7 @@ import type { Store } from "../store/store";
 import { prefixTerm, toIndexText } from "../store/unspacedText";
 import { foldText } from "./fold";
 import { isBulkAddress } from "./machineMail";
-import { KNOWN, noteKnownPersonChanged } from "./peopleChanges";
+import { IS_KNOWN_PERSON, noteKnownPersonChanged } from "./peopleChanges";
 import { matchScore, searchWords, usageScore } from "./suggest";
 
 /** Which source wins when several entries name the same person. */
@@ -20,7 +20,7 @@ export const SOURCE_PRIORITY: Record<ContactSource, number> = {
   mail: 4,
 };
 
-const CANDIDATES = 400;
+const CANDIDATES_MAX = 400;
 
 interface SuggestOptions {
   limit?: number;
@@ -114,7 +114,7 @@ export class PeopleIndex {
   }
 
   private knownAs(email: string): unknown {
-    const sql = `SELECT name || char(10) || book_name AS names FROM people WHERE email = ? AND ${KNOWN}`;
+    const sql = `SELECT name || char(10) || book_name AS names FROM people WHERE email = ? AND ${IS_KNOWN_PERSON}`;
     return this.stmt(sql).get(email)?.names;
   }
 
@@ -215,7 +215,7 @@ export class PeopleIndex {
           WHERE people_fts MATCH ?
           ORDER BY p.sent_weight + 3 * p.replied + 2 * (p.book_sources <> '') DESC,
                    p.last_sent_at DESC, length(p.email)
-          LIMIT ${CANDIDATES}`,
+          LIMIT ${CANDIDATES_MAX}`,
       ).all(query);
     } catch {
       return [];

@@ -1,4 +1,4 @@
-import { isDecompressionBomb } from "../../common/pictureSize";
+import { isDecompressionBomb } from "../../common/decompressionBomb";
 
 /** The largest contact photo that the address book stores. */
 export const PHOTO_BYTES_MAX = 48 * 1024;

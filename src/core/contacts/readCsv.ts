@@ -1,6 +1,6 @@
 import { cleanName, uniqueEmails } from "../../common/addresses";
 import type { ContactInput } from "../../common/records/contacts";
-import { keyOf } from "./readVCards";
+import { contactKey } from "./readVCards";
 
 const FIELD_MAX = 10_000;
 const FIELDS_MAX = 1000;
@@ -80,7 +80,7 @@ export function* csvToContacts(text: string, collection = "csv"): Generator<Cont
       columns,
     );
     if (contact.emails.length === 0 && contact.phones.length === 0) continue;
-    const key = keyOf(contact);
+    const key = contactKey(contact);
     let sourceId = key;
     for (let n = (timesSeen.get(key) ?? 1) + 1; taken.has(sourceId); n++) {
       sourceId = `${key}#${n}`;

@@ -60,11 +60,11 @@ export function vcardToInput(
   etag: string | null = null,
 ): ContactInput {
   const { uid, ...fields } = card;
-  return { ...fields, collection, sourceId: sourceId || uid || keyOf(card), etag };
+  return { ...fields, collection, sourceId: sourceId || uid || contactKey(card), etag };
 }
 
 /** A key for a contact that has none of its own; it is the same at every import. */
-export const keyOf = ({ emails, name, phones }: Pick<VCard, "emails" | "name" | "phones">): string =>
+export const contactKey = ({ emails, name, phones }: Pick<VCard, "emails" | "name" | "phones">): string =>
   [emails[0] ?? "", name, phones[0] ?? ""].join("|");
 
 /** Joins lines that were folded for transport. Each is cut to the length that the largest picture needs. */
@@ -80,7 +80,7 @@ function* logicalLines(text: string): Generator<string | null, void> {
     if (isSoftBreak) pieces[pieces.length - 1] = last!.slice(0, -1);
     const isContinued = isSoftBreak || (last !== undefined && /^[ \t]/.test(physical));
     if (!isContinued) {
-      yield* written(pieces);
+      yield* joinPieces(pieces);
       pieces = [];
       length = 0;
       isQuotedPrintable = /^[^:]*;(?:ENCODING=)?QUOTED-PRINTABLE[;:]/i.test(physical);
@@ -89,10 +89,10 @@ function* logicalLines(text: string): Generator<string | null, void> {
     pieces.push(physical.slice(isContinued && !isSoftBreak ? 1 : 0, LINE_MAX));
     length += physical.length;
   }
-  yield* written(pieces);
+  yield* joinPieces(pieces);
 }
 
-function* written(pieces: string[]): Generator<string, void> {
+function* joinPieces(pieces: string[]): Generator<string, void> {
   const line = pieces.join("");
   if (line.trim()) yield line;
 }

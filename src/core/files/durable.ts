@@ -4,7 +4,7 @@ import { dirname } from "node:path";
 
 const RENAME_TRIES = 7;
 const RENAME_PAUSE_MS = 15;
-/** Another program (a virus scanner, a backup) holds the file open for a moment. */
+/** The errors while another program, such as a virus scanner or a backup, has the file open. */
 const HELD_OPEN = new Set(["EPERM", "EBUSY", "EACCES"]);
 
 function sleepSync(milliseconds: number): void {

@@ -1,8 +1,8 @@
 import { extname } from "node:path";
 
 /** File systems allow names of at most 255 bytes. The remainder is reserved for a prefix. */
-const NAME_BYTES = 200;
-const EXTENSION_LENGTH = 20;
+const NAME_BYTES_MAX = 200;
+const EXTENSION_LENGTH_MAX = 20;
 
 /** The last part of an untrusted name, without anything that a file system might refuse; may be empty. */
 export function safeFileName(name: string): string {
@@ -19,9 +19,9 @@ export const plainFileName = (name: string) => shortFileName(name.replace(/[^A-Z
 /** Shortens a long name, keeping its extension. */
 function shortFileName(name: string): string {
   const bytes = Buffer.from(name);
-  if (bytes.length <= NAME_BYTES) return name;
-  const extension = extname(name).slice(0, EXTENSION_LENGTH);
-  const room = NAME_BYTES - Buffer.byteLength(extension);
+  if (bytes.length <= NAME_BYTES_MAX) return name;
+  const extension = extname(name).slice(0, EXTENSION_LENGTH_MAX);
+  const room = NAME_BYTES_MAX - Buffer.byteLength(extension);
   // The cut may split a character.
   return (
     bytes

@@ -11,8 +11,8 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
-import { composeDirInUse, legacyLikePatterns, mapLegacyPrefix, remapLegacyPath } from "./formerPaths";
 import { finishMigration, migrateUserData } from "./legacyFolders";
+import { composeDirInUse, legacyLikePatterns, mapLegacyPrefix, remapLegacyPath } from "./legacyPaths";
 
 let root: string;
 let former: string;

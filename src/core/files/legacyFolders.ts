@@ -22,7 +22,7 @@ const SET_ASIDE = ".before-migration";
 const PARTIAL = ".partial";
 const MIGRATION_LOG = "nuvelo-mail-migrate.log";
 const LOCK_FILE = "lockfile";
-/** Locks of one running instance, and our own marker. */
+/** Files that are never moved: the locks of a running instance, and our own marker. */
 const SKIP = new Set([LOCK_FILE, "SingletonLock", "SingletonCookie", "SingletonSocket", MIGRATION_MARKER]);
 
 interface MigrationMarker {

@@ -2,7 +2,7 @@ import { Refusal } from "../../common/codedError";
 import { LABEL_COLORS, LABEL_NAME_MAX } from "../../common/labels";
 import type { Label, LabelPatch } from "../../common/records/labels";
 import { newId, nowIso } from "../ids";
-import { BINS } from "../mail/folders";
+import { TRASH_AND_SPAM } from "../mail/folders";
 import { nextPosition, reorder } from "../store/positions";
 import { num, type Row, str } from "../store/rows";
 import type { Prepare } from "../store/statements";
@@ -47,7 +47,7 @@ export class LabelStore {
       `SELECT l.*, COUNT(m.id) AS count, COALESCE(SUM(m.seen = 0), 0) AS unread
            FROM labels l
            LEFT JOIN message_labels ml ON ml.label_id = l.id
-           LEFT JOIN messages m ON m.id = ml.message_id AND m.deleted = 0 AND m.folder_id NOT IN ${BINS}
+           LEFT JOIN messages m ON m.id = ml.message_id AND m.deleted = 0 AND m.folder_id NOT IN ${TRASH_AND_SPAM}
           GROUP BY l.id ORDER BY l.position, l.name COLLATE NOCASE`,
     )
       .all()

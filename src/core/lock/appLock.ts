@@ -32,7 +32,7 @@ export class AppLock {
   private locked = false;
   private failures = 0;
   private lockedOutUntil = 0;
-  private readonly lastAttempt = new SerialQueue();
+  private readonly attemptQueue = new SerialQueue();
   private machine: LockMachine | null = null;
   private idleTimer: NodeJS.Timeout | undefined;
 
@@ -95,7 +95,7 @@ export class AppLock {
 
   /** One attempt at a time, so that a burst of guesses can't slip past the count of failures. */
   unlockPin(pin: string): Promise<boolean> {
-    return this.lastAttempt.run(() => this.tryPin(pin));
+    return this.attemptQueue.run(() => this.tryPin(pin));
   }
 
   async unlockHello(): Promise<boolean> {

@@ -64,9 +64,9 @@ export function setBody(store: MailStore, body: MessageBody, texts = bodyTexts(b
     store.stmt(markPartial).run(body.messageId);
     const message = getMessage(store, body.messageId);
     if (!message) return;
-    const { snippet, searched } = texts;
+    const { snippet, searchText } = texts;
     if (snippet !== "" && snippet !== message.snippet) setSnippet(store, message.id, snippet);
-    indexMessage(store, message, searched);
+    indexMessage(store, message, searchText);
     if (Object.keys(body.headers).length > 0) store.cats.refineWithHeaders(message.id, body.headers);
   });
 }

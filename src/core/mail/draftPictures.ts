@@ -1,4 +1,4 @@
-import { type DraftPictures, namedPictures } from "../../common/namedPictures";
+import { type DraftPictures, listPictureUrls } from "../../common/draftPictures";
 import { num, str } from "../store/rows";
 import { nextTurn } from "../turns";
 import type { MailStore } from "./mailStore";
@@ -21,7 +21,7 @@ export async function saveDraftPictures(
   for (const [name, dataUrl] of pictures) {
     for (let at = 0; at < dataUrl.length; at += CHUNK_CHARS) {
       insert.run(draftId, name, at, dataUrl.slice(at, at + CHUNK_CHARS));
-      await store.turnToWrite();
+      await store.waitForWriteTurn();
     }
   }
 }
@@ -59,11 +59,11 @@ export async function deleteUnusedPictures(store: MailStore, draftId: string): P
   await nextTurn();
   if (!store.db.open) return;
   const draft = store.stmt("SELECT data_json ->> '$.html' AS html FROM drafts WHERE id = ?").get(draftId);
-  const named = new Set(namedPictures(str(draft?.html)));
+  const named = new Set(listPictureUrls(str(draft?.html)));
   for (const { id, name } of chunksOf(store, draftId)) {
     if (named.has(name)) continue;
     store.stmt("DELETE FROM draft_picture_pieces WHERE rowid = ?").run(id);
-    await store.turnToWrite();
+    await store.waitForWriteTurn();
     // If the program quits before this, the next start does it.
     if (!store.db.open) return;
   }

@@ -1,4 +1,4 @@
-import { withPictures } from "../../common/namedPictures";
+import { embedDraftPictures } from "../../common/draftPictures";
 import type { Draft } from "../../common/records/drafts";
 import { json, nullableStr, parse, type Row, str } from "../store/rows";
 import { deleteUnusedPictures, readDraftPicturesSync } from "./draftPictures";
@@ -12,7 +12,7 @@ function rowToDraft(row: Row | undefined): Draft | null {
   return draft && { ...draft, remoteDraftId: nullableStr(row?.remote_draft_id) };
 }
 
-const readable = (rows: Row[]): Draft[] => rows.map(rowToDraft).filter((draft) => draft !== null);
+const toReadableDrafts = (rows: Row[]): Draft[] => rows.map(rowToDraft).filter((draft) => draft !== null);
 
 export function saveDraft(store: MailStore, draft: Draft): void {
   store
@@ -45,12 +45,12 @@ export function getDraftWithoutPictures(store: MailStore, id: string): Draft | n
 
 export function getDraft(store: MailStore, id: string): Draft | null {
   const draft = getDraftWithoutPictures(store, id);
-  return draft && withPictures(draft, readDraftPicturesSync(store, id));
+  return draft && embedDraftPictures(draft, readDraftPicturesSync(store, id));
 }
 
 /** Without the pictures that their texts refer to. */
 export function listDrafts(store: MailStore, accountId?: string): Draft[] {
-  return readable(
+  return toReadableDrafts(
     accountId === undefined
       ? store.stmt(`SELECT ${COLUMNS} FROM drafts ORDER BY updated_at DESC`).all()
       : store
@@ -59,7 +59,7 @@ export function listDrafts(store: MailStore, accountId?: string): Draft[] {
   );
 }
 
-/** As `deleteDraft`, but its pictures stay until the next start: it may be put back. */
+/** Like `deleteDraft`, but keeps the pictures until the next start, because the draft may be restored. */
 export function deleteDraftKeepingPictures(store: MailStore, id: string): void {
   store.stmt("DELETE FROM drafts WHERE id = ?").run(id);
 }
@@ -71,7 +71,7 @@ export function deleteDraft(store: MailStore, id: string): void {
 
 /** Without the pictures that their texts refer to. */
 export function dueScheduledDrafts(store: MailStore, now: string): Draft[] {
-  return readable(store.stmt(`SELECT ${COLUMNS} FROM drafts WHERE send_at <= ?`).all(now));
+  return toReadableDrafts(store.stmt(`SELECT ${COLUMNS} FROM drafts WHERE send_at <= ?`).all(now));
 }
 
 /** Where a draft belongs, without its text and pictures. */

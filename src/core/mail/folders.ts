@@ -20,7 +20,7 @@ function rowToFolder(row: Row): Folder {
 }
 
 /** The folders for unwanted mail. */
-export const BINS = "(SELECT id FROM folders WHERE role IN ('trash', 'spam'))";
+export const TRASH_AND_SPAM = "(SELECT id FROM folders WHERE role IN ('trash', 'spam'))";
 
 export function listFolders(store: MailStore, accountId: string): Folder[] {
   return store
@@ -71,7 +71,7 @@ export function upsertFolders(store: MailStore, folders: Folder[]): void {
   });
 }
 
-/** The server calls the folder by another name now. */
+/** For a folder that was renamed on the server. */
 export function setFolderRemoteId(store: MailStore, id: string, remoteId: string): void {
   store.stmt("UPDATE folders SET remote_id = ? WHERE id = ?").run(remoteId, id);
 }

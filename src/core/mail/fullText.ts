@@ -26,7 +26,7 @@ export function indexMessage(store: MailStore, message: MessageSummary, bodyText
   }
   store
     .stmt("UPDATE messages_fts SET subject = ?, sender = ?, recipients = ?, body = ? WHERE rowid = ?")
-    .run(...headWords(message), bodyText === null ? str(indexed.body) : toIndexText(bodyText), rowid);
+    .run(...headerColumns(message), bodyText === null ? str(indexed.body) : toIndexText(bodyText), rowid);
 }
 
 export function indexNewMessage(
@@ -37,10 +37,10 @@ export function indexNewMessage(
 ): void {
   store
     .stmt("INSERT INTO messages_fts (rowid, subject, sender, recipients, body) VALUES (?, ?, ?, ?, ?)")
-    .run(rowid, ...headWords(message), toIndexText(body));
+    .run(rowid, ...headerColumns(message), toIndexText(body));
 }
 
-function headWords(message: MessageSummary): [subject: string, sender: string, recipients: string] {
+function headerColumns(message: MessageSummary): [subject: string, sender: string, recipients: string] {
   const spelled = ({ name, email }: EmailAddress) => `${toIndexText(name)} ${email}`;
   return [
     toIndexText(message.subject),

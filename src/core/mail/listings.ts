@@ -4,7 +4,7 @@ import { readPages } from "../store/readPages";
 import { json, num, type Row, str } from "../store/rows";
 import type { ColumnStatement } from "../store/statements";
 import type { Store } from "../store/store";
-import { inTurns } from "../turns";
+import { processInTurns } from "../turns";
 import type { MailStore } from "./mailStore";
 import { AI_LABEL, LABEL_IDS, rowToMessage } from "./messageRow";
 import { type Conditions, isLabelOrSnoozeView, viewFilter, viewParts } from "./viewConditions";
@@ -43,7 +43,7 @@ export function listMessages(store: MailStore, query: MessageQuery = {}): Messag
     filter.values.push(after.sortDate, after.sortDate, after.rowid);
   }
   const rows = firstRowsOfParts(store, query, filter, limit).slice(0, limit);
-  return messagesAt(
+  return messagesByRowid(
     store,
     rows.map((row) => num(row.rowid)),
   );
@@ -80,7 +80,7 @@ function firstRowsOfParts(store: MailStore, query: MessageQuery, filter: Conditi
 
 const orderOf = ({ snoozedOnly }: MessageQuery) => (snoozedOnly ? SOONEST_FIRST : NEWEST_FIRST);
 
-function messagesAt(store: MailStore, rowids: number[]): MessageSummary[] {
+function messagesByRowid(store: MailStore, rowids: number[]): MessageSummary[] {
   return store
     .stmt(
       `SELECT m.*, ${LABEL_IDS}, ${AI_LABEL},
@@ -107,7 +107,7 @@ export async function listMessageIds(store: MailStore, query: MessageQuery): Pro
       : await rowidsOf(store, part);
     for (const rowid of found) rowids.push(rowid);
   }
-  return idsAt(store, rowids, filter);
+  return idsByRowid(store, rowids, filter);
 }
 
 function matchingRowids(
@@ -126,7 +126,7 @@ function matchingRowids(
 
 /** All mail of `part` that passes `filter`, newest first. `part` needs an index that ends with `sort_date`. */
 export const idsNewestFirst = async (store: Store, part: Conditions, filter: Conditions): Promise<string[]> =>
-  idsAt(store, await rowidsOf(store, part), filter);
+  idsByRowid(store, await rowidsOf(store, part), filter);
 
 /** A part can be as large as a folder, so only its index is read, in turns. */
 async function rowidsOf(store: Store, part: Conditions): Promise<number[]> {
@@ -144,7 +144,11 @@ async function rowidsOf(store: Store, part: Conditions): Promise<number[]> {
   return rowids;
 }
 
-export async function idsAt(store: Store, rowids: readonly number[], filter?: Conditions): Promise<string[]> {
+export async function idsByRowid(
+  store: Store,
+  rowids: readonly number[],
+  filter?: Conditions,
+): Promise<string[]> {
   const { where, values } = filter ?? { where: ["TRUE"], values: [] };
   const read = store
     .stmt(
@@ -153,7 +157,7 @@ export async function idsAt(store: Store, rowids: readonly number[], filter?: Co
     )
     .pluck() as ColumnStatement<string>;
   const ids: string[] = [];
-  await inTurns(rowids, IDS_BATCH_MIN, (batch) => {
+  await processInTurns(rowids, IDS_BATCH_MIN, (batch) => {
     for (const id of read.all(json(batch), ...values)) ids.push(id);
   });
   return ids;

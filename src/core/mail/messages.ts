@@ -193,8 +193,8 @@ export function getMessages(store: MailStore, ids: readonly string[]): MessageSu
     .map(rowToMessage);
 }
 
-/** Groups the ids by folder; unknown ids come first. */
-export function groupByFolder(store: MailStore, ids: readonly string[]): string[] {
+/** Sorts the ids so that those of a folder are adjacent. Unknown ids come first. */
+export function sortByFolder(store: MailStore, ids: readonly string[]): string[] {
   return store
     .stmt(
       `SELECT k.value AS id FROM json_each(?) k LEFT JOIN messages m ON m.id = k.value
@@ -301,6 +301,6 @@ export async function deleteAllMail(
       store,
       rows.map((row) => str(row.id)),
     );
-    await store.turnToWrite();
+    await store.waitForWriteTurn();
   }
 }

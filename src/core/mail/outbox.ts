@@ -7,7 +7,7 @@ import { deleteQueuedMessage } from "./queuedMessages";
 
 const FIRST_WAIT_MS = 5000;
 const WAIT_MAX_MS = 10 * 60_000;
-const ERROR_LENGTH = 500;
+const ERROR_LENGTH_MAX = 500;
 
 /**
  * Queues a server operation that is due at once. If it carries a message, `id` is what `saveQueuedMessage` returned for
@@ -62,8 +62,8 @@ export function updateOutboxPayload(store: MailStore, id: string, payload: Outbo
 }
 
 /**
- * A row that was never tried is always due. So is one postponed beyond the longest wait: the clock was ahead
- * then.
+ * A row that was never tried is always due. So is one that is postponed for longer than the longest wait: the
+ * computer's clock was ahead when that was decided.
  */
 export function isDue({ attempts, notBefore }: OutboxItem): boolean {
   const wait = msUntilDue({ notBefore });
@@ -78,7 +78,7 @@ export function failOutbox(store: MailStore, id: string, error: string): void {
   const attempts = (store.outboxCache.get(id)?.attempts ?? 0) + 1;
   const wait = Math.min(FIRST_WAIT_MS * 2 ** (attempts - 1), WAIT_MAX_MS);
   const notBefore = new Date(Date.now() + wait).toISOString();
-  const lastError = error.slice(0, ERROR_LENGTH);
+  const lastError = error.slice(0, ERROR_LENGTH_MAX);
   // Update memory first: the failure may be a full disk.
   store.outboxCache.patch(id, { attempts, notBefore, lastError });
   store

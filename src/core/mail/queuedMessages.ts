@@ -14,7 +14,7 @@ export async function saveQueuedMessage(store: MailStore, raw: Uint8Array): Prom
   const id = newId();
   for (let at = 0; at < raw.length; at += CHUNK_BYTES) {
     store.transaction(() => writeChunk(store, id, raw, at));
-    await store.turnToWrite();
+    await store.waitForWriteTurn();
   }
   return id;
 }
@@ -52,7 +52,7 @@ export async function deleteQueuedMessage(store: MailStore, id: string): Promise
   const first = `SELECT rowid FROM outbox_messages WHERE outbox_id = ? AND ${UNUSED} LIMIT 1`;
   let dropped = 1;
   while (dropped > 0) {
-    await store.turnToWrite();
+    await store.waitForWriteTurn();
     // The next start finishes what a quit or a full disk interrupts.
     if (!store.db.open) return;
     try {

@@ -4,14 +4,14 @@ import type { MailStore } from "./mailStore";
 /** Longer words are too rare, and too long for a pattern. */
 const PLAIN_WORD = /^[a-z0-9]{1,60}$/i;
 const SAMPLE = 20;
-/** Where fewer mails match, the index is faster. */
+/** The index is faster when fewer than one in this many messages match. */
 const ROWS_PER_MATCH = 10;
 
 /**
  * Finds mail by common words or short prefixes without the index, which would collect nearly all mail just to
  * return the newest hundred. `newest` gives row numbers, newest first. Null when the index has to be used.
  */
-export function recentMatches(
+export function findRecentMatches(
   store: MailStore,
   words: string[],
   newest: (count: number) => number[],

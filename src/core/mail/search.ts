@@ -2,14 +2,14 @@ import type { MessageSummary, SearchOptions, StructuredQuery } from "../../commo
 import { json } from "../store/rows";
 import type { ColumnStatement } from "../store/statements";
 import { prefixTerm } from "../store/unspacedText";
-import { idsAt } from "./listings";
+import { idsByRowid } from "./listings";
 import type { MailStore } from "./mailStore";
 import { AI_LABEL, LABEL_IDS, rowToMessage, storedCategories } from "./messageRow";
-import { recentMatches } from "./recentMatches";
+import { findRecentMatches } from "./recentMatches";
 import { parseSearchQuery } from "./searchQuery";
 
-const EVERYTHING = 1_000_000;
-const QUICKLY_SORTED = 5000;
+const NO_LIMIT = 1_000_000;
+const SORTED_MATCHES_MAX = 5000;
 
 /** The search field: words, `label:` and `category:`; newest first. */
 export function search(store: MailStore, query: string, options: SearchOptions = {}): MessageSummary[] {
@@ -24,7 +24,7 @@ export function search(store: MailStore, query: string, options: SearchOptions =
 
 /** Every match, for actions on a whole search result. */
 export const searchIds = (store: MailStore, query: string): Promise<string[]> =>
-  idsAt(store, matchesOf(store, query, { all: true }));
+  idsByRowid(store, matchesOf(store, query, { all: true }));
 
 function matchesOf(store: MailStore, query: string, options: SearchOptions): number[] {
   const { text, labels, categories } = parseSearchQuery(query);
@@ -47,7 +47,7 @@ function matchesOf(store: MailStore, query: string, options: SearchOptions): num
     where.push("m.account_id = ?");
     values.push(options.accountId);
   }
-  const limit = options.all ? EVERYTHING : Math.min(options.limit ?? 100, 500);
+  const limit = options.all ? NO_LIMIT : Math.min(options.limit ?? 100, 500);
   return newestMatches(store, words, { where: where.join(" AND "), values }, limit);
 }
 
@@ -62,13 +62,13 @@ function newestMatches(
   const newestFirst = `SELECT m.rowid FROM messages m WHERE ${filter.where} ORDER BY m.date DESC`;
   const newest = (count: number) => numbers(`${newestFirst} LIMIT ?`).all(...filter.values, count);
   if (words.length === 0) return newest(limit);
-  const recent = limit === EVERYTHING ? null : recentMatches(store, words, newest, limit);
+  const recent = limit === NO_LIMIT ? null : findRecentMatches(store, words, newest, limit);
   if (recent) return recent;
 
   const matches = numbers("SELECT rowid FROM messages_fts WHERE messages_fts MATCH ?").all(
     words.map(prefixTerm).join(" AND "),
   );
-  if (matches.length <= QUICKLY_SORTED) {
+  if (matches.length <= SORTED_MATCHES_MAX) {
     return numbers(
       `SELECT m.rowid FROM json_each(?) k CROSS JOIN messages m ON m.rowid = k.value
        WHERE ${filter.where} ORDER BY m.date DESC LIMIT ?`,

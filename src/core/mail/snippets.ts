@@ -7,7 +7,7 @@ import { setSnippet } from "./messages";
 /** Preview lines for mail whose body earlier versions stored without one, or with quoted history in it. */
 
 const SNIPPETS_PER_START = 2000;
-const START_MS = 100;
+const BACKFILL_MS = 100;
 const CHUNK_MS = 25;
 const SNIPPET_PROGRESS = "snippets.quoteFree";
 
@@ -21,7 +21,7 @@ export function backfillSnippets(store: MailStore): void {
     .stmt("SELECT id FROM messages WHERE snippet = '' AND body_cached = 1 LIMIT ?")
     .all(SNIPPETS_PER_START);
   if (rows.length === 0) return;
-  const end = performance.now() + START_MS;
+  const end = performance.now() + BACKFILL_MS;
   store.transaction(() => {
     for (const row of rows) {
       if (performance.now() > end) break;

@@ -18,7 +18,7 @@ export function rewriteStoredPaths(
   mapping: PathMapping,
   options: { like?: string[] } = {},
 ): RewrittenPaths {
-  const moved = (path: unknown): string | null => {
+  const newPathOf = (path: unknown): string | null => {
     if (typeof path !== "string") return null;
     const target = mapping(path);
     return target === path ? null : target;
@@ -32,7 +32,7 @@ export function rewriteStoredPaths(
       .all(...(options.like?.length ? [json(options.like)] : []));
     let count = 0;
     for (const row of rows) {
-      const target = moved(row.stored);
+      const target = newPathOf(row.stored);
       if (target === null) continue;
       store.stmt(`UPDATE ${table} SET ${column} = ? WHERE id = ?`).run(target, row.id);
       count++;
@@ -41,19 +41,19 @@ export function rewriteStoredPaths(
   };
   return store.transaction(() => ({
     attachments: rewriteColumn("attachments", "local_path"),
-    drafts: rewriteDrafts(store, moved),
+    drafts: rewriteDrafts(store, newPathOf),
     plugins: rewriteColumn("plugins", "path"),
   }));
 }
 
-function rewriteDrafts(store: MailStore, moved: (path: unknown) => string | null): number {
+function rewriteDrafts(store: MailStore, newPathOf: (path: unknown) => string | null): number {
   let count = 0;
   for (const row of store.stmt("SELECT id, data_json FROM drafts").all()) {
     const draft = parse<{ attachments?: unknown } | null>(row.data_json, null);
     if (!Array.isArray(draft?.attachments)) continue;
     let changed = false;
     for (const attachment of draft.attachments as ({ path?: unknown } | null)[]) {
-      const target = moved(attachment?.path);
+      const target = newPathOf(attachment?.path);
       if (!attachment || target === null) continue;
       attachment.path = target;
       changed = true;

@@ -1,7 +1,7 @@
 import type { MessageQuery } from "../../common/records/messages";
 import type { Row } from "../store/rows";
 import { NOT_REMOVED } from "./accounts";
-import { BINS } from "./folders";
+import { TRASH_AND_SPAM } from "./folders";
 import type { MailStore } from "./mailStore";
 import { IS_ANSWERED, storedCategories } from "./messageRow";
 
@@ -67,7 +67,7 @@ function foldersOrAccounts(store: MailStore, query: MessageQuery): Conditions[] 
       ? store.stmt(`SELECT id FROM accounts WHERE ${NOT_REMOVED}`).all()
       : [{ id: accountId }];
   // Deleted mail keeps its labels but is left out of a label's view, where deleting it again would be permanent.
-  const notInBin = query.labelId ? [`m.folder_id NOT IN ${BINS}`] : [];
+  const notInBin = query.labelId ? [`m.folder_id NOT IN ${TRASH_AND_SPAM}`] : [];
   return accounts.map((account) => ({
     where: [`${columnPrefix}account_id = ?`, ...notInBin],
     values: [account.id],

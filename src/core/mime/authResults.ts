@@ -4,23 +4,23 @@ import type { AuthResults, EmailAddress } from "../../common/records/messages";
 import { isIp, registrableDomain } from "../domains";
 
 /** Microsoft's servers leave their name out of the field. */
-const UNNAMED_AUTHOR = "outlook.com";
+const MICROSOFT_DOMAIN = "outlook.com";
 
 /**
- * Providers that add their results to all mail, but below a hop. With any other server, a field there may come from
- * the sender, whatever name it has.
+ * Providers that add their results to all mail, but below a "Received" field. With any other server, a field there may
+ * come from the sender, whatever name it has.
  */
-const KNOWN_AUTHORS = new Set([
+const KNOWN_PROVIDERS = new Set([
   "google.com",
   "icloud.com",
   "messagingengine.com",
   "protonmail.ch",
   "yahoo.com",
-  UNNAMED_AUTHOR,
+  MICROSOFT_DOMAIN,
 ]);
 
-/** Puts all results into one field, without a DMARC result if the sender's domain has no record. */
-const ONE_FIELD_AUTHOR = "google.com";
+/** Google puts all results into one field, without a DMARC result if the sender's domain has no record. */
+const GOOGLE_DOMAIN = "google.com";
 
 /** Apple's servers have other names than its results. */
 const APPLE_SERVER = /\.me\.com$|^p\d+-(?:mailgateway|icloudmta)-/;
@@ -140,17 +140,17 @@ function fieldsByReceiver(fields: readonly Field[]) {
   const inside = entry ? hops.slice(0, hops.indexOf(entry) + 1) : hops;
   const names = inside.flatMap(({ value }) => receiverIn(value) ?? []);
   const above = (hop: Field | undefined) => new Set(hop ? fields.slice(0, fields.indexOf(hop)) : []);
-  const arrival = hops[isHandOver(hops[0], hops[1]) ? 1 : 0];
+  const arrival = hops[isLmtpDelivery(hops[0], hops[1]) ? 1 : 0];
   const [aboveEntry, aboveAll] = [above(entry), arrival ? above(arrival) : new Set(fields)];
   const [provider = ""] = names;
-  const theirs = KNOWN_AUTHORS.has(provider)
-    ? fields.filter((field) => field.name === "authentication-results" && authorOf(field) === provider)
+  const theirs = KNOWN_PROVIDERS.has(provider)
+    ? fields.filter((field) => field.name === "authentication-results" && authservDomain(field) === provider)
     : [];
-  const known = new Set(provider === ONE_FIELD_AUTHOR ? theirs.slice(0, 1) : theirs);
+  const known = new Set(provider === GOOGLE_DOMAIN ? theirs.slice(0, 1) : theirs);
   return {
     wrote: (field: Field) => aboveAll.has(field) || known.has(field),
     mayHaveWritten: (field: Field) =>
-      aboveAll.has(field) || aboveEntry.has(field) || names.includes(authorOf(field)),
+      aboveAll.has(field) || aboveEntry.has(field) || names.includes(authservDomain(field)),
   };
 }
 
@@ -167,13 +167,13 @@ function cameFromOutside(received: string): boolean {
   return addresses.some((address) => !PRIVATE.test(address));
 }
 
-function authorOf({ value }: Field): string {
+function authservDomain({ value }: Field): string {
   const name = /^\s*([^\s;]+)/.exec(value.toLowerCase())?.[1] ?? "";
-  return registrableDomain(name.includes("=") ? UNNAMED_AUTHOR : name);
+  return registrableDomain(name.includes("=") ? MICROSOFT_DOMAIN : name);
 }
 
 /** Whether the mail server only passed the mail on to the mailbox, by LMTP. Its results are then below that hop. */
-function isHandOver(delivery: Field | undefined, arrival: Field | undefined): boolean {
+function isLmtpDelivery(delivery: Field | undefined, arrival: Field | undefined): boolean {
   const [, server] = /^\s*from\s+(\S+)\s.*\swith\s+lmtp/is.exec(delivery?.value ?? "") ?? [];
   return arrival !== undefined && server?.toLowerCase() === hostIn(arrival.value);
 }

@@ -1,7 +1,7 @@
 import { isUtf8 } from "node:buffer";
 import { readFile } from "node:fs/promises";
 import { Readable } from "node:stream";
-import type { DraftPictures } from "../../common/namedPictures";
+import type { DraftPictures } from "../../common/draftPictures";
 import type { Draft, DraftAttachment } from "../../common/records/drafts";
 import type { EmailAddress } from "../../common/records/messages";
 import { withAsciiDomain } from "../domains";
@@ -56,7 +56,7 @@ export async function buildRaw(draft: Draft, options: BuildRawOptions): Promise<
     references: draft.references.map((id) => `<${id}>`).join(" ") || undefined,
     attachments: [...files, ...images],
     headers: {
-      ...(options.requestMdn && { "Disposition-Notification-To": await writtenAddress(from) }),
+      ...(options.requestMdn && { "Disposition-Notification-To": await formatHeaderAddress(from) }),
       "X-Mailer": MAILER,
       ...(options.sendId && { [SEND_ID_HEADER]: options.sendId }),
     },
@@ -82,7 +82,7 @@ function toComposerAddress({ name, email }: EmailAddress) {
 }
 
 /** Formats an address for a header field that the composer copies verbatim. */
-async function writtenAddress({ name, address }: { name: string; address: string }) {
+async function formatHeaderAddress({ name, address }: { name: string; address: string }) {
   const { encodeWord } = await import("nodemailer/lib/mime-funcs");
   const phrase = /^[\w '-]*$/.test(name) ? name : encodeWord(name, "Q", 52);
   const plain = withAsciiDomain(address);

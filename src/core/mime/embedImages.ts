@@ -1,7 +1,7 @@
 import { Readable } from "node:stream";
 import { ID_DOMAIN } from "../../common/draftMessageIds";
+import { type DraftPictures, embedPictures } from "../../common/draftPictures";
 import { parseHtml } from "../../common/html/parseHtml";
-import { type DraftPictures, embedPictures } from "../../common/namedPictures";
 import { inSlices } from "../turns";
 
 const EXT_BY_MIME: Record<string, string> = {
@@ -34,7 +34,7 @@ class InlineImages {
     return [...this.parts.values()];
   }
 
-  /** The address by which the HTML shows the picture. */
+  /** Adds a picture and returns the URL by which the HTML shows it. */
   add(type: string, base64: string): string {
     const n = this.parts.size + 1;
     const part = this.parts.get(base64) ?? {
@@ -62,7 +62,7 @@ export function embedDataImages(
   pictures: DraftPictures = new Map(),
 ): { html: string; images: InlineImage[] } {
   const images = new InlineImages();
-  const embedded = embedPictures(withoutDataUrls(html, images), (name) => {
+  const embedded = embedPictures(replaceDataUrls(html, images), (name) => {
     const dataUrl = pictures.get(name) ?? "";
     const [start, type] = DATA_URL.exec(dataUrl) ?? [];
     return start && type ? images.add(type, dataUrl.slice(start.length)) : name;
@@ -70,7 +70,7 @@ export function embedDataImages(
   return { html: embedded, images: images.all };
 }
 
-function withoutDataUrls(html: string, images: InlineImages): string {
+function replaceDataUrls(html: string, images: InlineImages): string {
   if (!html.includes(";base64,")) return html;
   const pieces: string[] = [];
   let at = 0;

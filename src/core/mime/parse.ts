@@ -4,7 +4,7 @@ import type { ParsedMail, StructuredHeader } from "mailparser";
 import { safeDisplayName } from "../../common/addresses";
 import { htmlToText } from "../../common/html/htmlToText";
 import { markInline } from "../../common/html/shownPictures";
-import { withoutReversal } from "../../common/html/withoutInvisible";
+import { withoutBidiOverrides } from "../../common/html/withoutInvisible";
 import type { HeaderMap } from "../../common/records/categories";
 import type { Attachment, AuthResults, EmailAddress, MessageBody } from "../../common/records/messages";
 import { newId } from "../ids";
@@ -45,8 +45,8 @@ export interface ParsedMessage extends BodyTexts {
 
 /** Each becomes a file on the disk and a button in the window, and a small mail can have very many. */
 const ATTACHMENTS_MAX = 2000;
-/** What is read of the header when nothing else can be read, and that may be its fault. */
-const HEADER_READ = 100_000;
+/** How much of the header is read when the message can't be parsed: a huge header may be the cause. */
+const HEADER_BYTES_MAX = 100_000;
 
 /** `messageLocalId` is the store's id of the message, or a placeholder while it has none. */
 export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Promise<ParsedMessage> {
@@ -71,7 +71,7 @@ export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Prom
     messageId: withoutBrackets(mail.messageId),
     inReplyTo: identifiersIn(mail.inReplyTo)[0] ?? null,
     references: [mail.references ?? []].flat().flatMap(identifiersIn),
-    subject: withoutReversal(mail.subject ?? ""),
+    subject: withoutBidiOverrides(mail.subject ?? ""),
     from,
     to: addressesOf(mail.to),
     cc: addressesOf(mail.cc),
@@ -113,7 +113,7 @@ export async function readAtLeastHeader(
 function headerOf(raw: Uint8Array): Uint8Array {
   const bytes = Buffer.from(raw.buffer, raw.byteOffset, raw.byteLength);
   const ends = ["\r\n\r\n", "\n\n"].map((emptyLine) => bytes.indexOf(emptyLine)).filter((end) => end >= 0);
-  return bytes.subarray(0, Math.min(...ends, HEADER_READ));
+  return bytes.subarray(0, Math.min(...ends, HEADER_BYTES_MAX));
 }
 
 export function toMessageBody(parsed: ParsedMessage, messageLocalId: string): MessageBody {
@@ -170,7 +170,7 @@ function flattenAddresses(list: readonly AddressEntry[] | undefined): EmailAddre
   return (list ?? [])
     .flatMap((entry) => entry.group ?? [entry])
     .flatMap(({ name, address }) =>
-      address ? [{ name: safeDisplayName(withoutReversal(name ?? "")), email: address }] : [],
+      address ? [{ name: safeDisplayName(withoutBidiOverrides(name ?? "")), email: address }] : [],
     );
 }
 
@@ -206,13 +206,13 @@ function toAttachment(
   const contentId = withoutBrackets(part.contentId);
   const mimeType = MIME_TYPE.test(part.contentType) ? part.contentType : "application/octet-stream";
   const isCalendar = CALENDAR_TYPES.includes(mimeType);
-  const named = isCalendar ? "invite.ics" : inferFilename(part.contentType);
+  const defaultName = isCalendar ? "invite.ics" : inferFilename(part.contentType);
   const type = part.headers.get("content-type") as StructuredHeader | undefined;
   const content = isCalendar ? inUtf8(part.content, type?.params.charset) : part.content;
   return {
     id: newId(),
     messageId,
-    filename: withoutReversal(part.filename || named),
+    filename: withoutBidiOverrides(part.filename || defaultName),
     mimeType,
     size: content.length,
     contentId,

@@ -2,7 +2,7 @@ import { Readable } from "node:stream";
 import type { MimeNode, SplitterChunk } from "@zone-eu/mailsplit";
 import { inSlices } from "../turns";
 
-/** Multiparts and letters, one inside the other. Ordinary mail has fewer than ten. */
+/** Nested multiparts and attached messages. Ordinary mail has fewer than ten levels. */
 const LEVELS_MAX = 100;
 const PARTS_MAX = 5000;
 /** Of all parts together. A header of many short lines costs the parser fifty times its size in memory. */

@@ -1,6 +1,6 @@
-import { onThread } from "../workerThreads/workThread";
+import { createThreadProxy } from "../workerThreads/workThread";
 import type { MailReader } from "./parse";
 
 /** Reads mail on a thread of its own, since a large message takes a second. */
 export const threadedMailReader = (script: string): MailReader =>
-  onThread<{ parseRfc822: MailReader }>(script).parseRfc822;
+  createThreadProxy<{ parseRfc822: MailReader }>(script).parseRfc822;

@@ -22,16 +22,16 @@ export type Replacer = (text: string) => string;
  * Replaces exact values, the longest first. All of them become one pattern: with hundreds of private folders, one
  * replacement after the other took milliseconds a line.
  */
-export function exactReplacer(values: readonly string[], placeholder: string, least: number): Replacer {
+export function exactReplacer(values: readonly string[], placeholder: string, minLength: number): Replacer {
   const wanted = [...new Set(values.map((value) => value.trim()))]
-    .filter((value) => value.length >= least)
+    .filter((value) => value.length >= minLength)
     .sort((a, b) => b.length - a.length);
   const replacements = new Map<string, string>();
   for (const value of wanted) {
     const replacement = placeholder === "<removed>" && isAddress(value) ? "<email>" : placeholder;
     for (const form of formsOf(value)) {
       const key = form.toLowerCase();
-      if (form.length >= least && !replacements.has(key)) replacements.set(key, replacement);
+      if (form.length >= minLength && !replacements.has(key)) replacements.set(key, replacement);
     }
   }
   if (replacements.size === 0) return (text) => text;

@@ -7,7 +7,7 @@ const CODE = /^[\w-]{1,40}$/;
 const ERROR_TYPE = /^\w{0,40}(?:Error|Exception)$/;
 const FRAME = /^\s+at (?:(?:async |new )?([\w$.<>#]+) .*?)?[^\s()]*?([\w.-]+\.[cm]?[jt]sx?:\d+:\d+)\)?$/;
 const STACK_FRAMES_MAX = 6;
-const FRAME_MAX = 400;
+const FRAME_LENGTH_MAX = 400;
 
 /**
  * Describes a failure for the log and for reports. Error messages name folders, files and people, so they are
@@ -36,7 +36,7 @@ export function syncProblemNote({ error, code }: Pick<SyncStatus, "error" | "cod
 /** Functions and file names, without the folders that hold the program. */
 function callsIn(stack: string): string[] {
   const frames = stack.split("\n").flatMap((line) => {
-    const [, call, place] = (line.length <= FRAME_MAX && FRAME.exec(line)) || [];
+    const [, call, place] = (line.length <= FRAME_LENGTH_MAX && FRAME.exec(line)) || [];
     return place ? [call ? `at ${call} (${place})` : `at ${place}`] : [];
   });
   return frames.slice(0, STACK_FRAMES_MAX);

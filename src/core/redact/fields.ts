@@ -47,13 +47,13 @@ function fieldRule(keys: string, change: (value: string) => string): (text: stri
 const unquoted = (value: string) => value.replace(/^["']/, "").replace(/["']$/, "");
 const PLACEHOLDER = /^["']?<[a-z0-9: ]+>["']?$/;
 
-export const secretFields = fieldRule(SECRET_KEYS, () => "<removed>");
+export const hideSecretFields = fieldRule(SECRET_KEYS, () => "<removed>");
 
-export const personalFields = fieldRule(PERSONAL_KEYS, (value) =>
+export const hidePersonalFields = fieldRule(PERSONAL_KEYS, (value) =>
   value === "" || PLACEHOLDER.test(value) ? value : "<removed>",
 );
 
-export const folderFields = fieldRule(FOLDER_KEYS, (value) => {
+export const hideFolderFields = fieldRule(FOLDER_KEYS, (value) => {
   const name = unquoted(value);
   return isStandardFolderName(name) || name === "<removed>" || name === "<folder>" ? value : "<folder>";
 });

@@ -1,6 +1,6 @@
 import { withoutCredentials } from "./credentials";
 import { exactReplacer, type Replacer } from "./exactValues";
-import { folderFields, isStandardFolderName, personalFields, secretFields } from "./fields";
+import { hideFolderFields, hidePersonalFields, hideSecretFields, isStandardFolderName } from "./fields";
 import { hideHosts, hideUrls } from "./hideHosts";
 import { shortHash } from "./shortHash";
 
@@ -109,12 +109,12 @@ function hidePatterns(line: string): string {
     KEYED_ID,
     (_, head: string, id: string) => `${head}<mid:${shortHash(id.toLowerCase())}>`,
   );
-  text = secretFields(hideUrls(text));
+  text = hideSecretFields(hideUrls(text));
   text = text.replace(/\b(Bearer|Basic|Digest|Token)\s+[A-Za-z0-9._~+/=-]{6,}/g, "$1 <removed>");
   text = text.replace(/\beyJ[\w-]{5,}\.[\w-]{5,}\.[\w-]*/g, "<removed>").replace(KNOWN_TOKEN, "<removed>");
   text = text.replace(/=\?[^?\s]{1,40}\?[BQ]\?[^?\s]*\?=/gi, "<removed>");
   text = text.replace(/(\b(?:file)?name\*?\s*=\s*)("(?:[^"\\]|\\.)*"|[^\s;]+)/gi, "$1<removed>");
-  text = personalFields(folderFields(text));
+  text = hidePersonalFields(hideFolderFields(text));
   text = text.replace(ADDRESS, "<email>").replace(/<\s*<email>\s*>/g, "<email>");
   return text.replace(/<email>[ \t]*\([^()\r\n]{1,80}\)/g, "<email>").replace(NAME_BEFORE_ADDRESS, "");
 }

@@ -22,7 +22,7 @@ const WORDS = new Set(
 const SYSTEM_CODES = new Set([...Object.keys(constants.errno), "ENOTFOUND", "EAI_AGAIN"]);
 /** As in "550" and "5.7.1". */
 const STATUS = /^[45](?:\d\d|\.\d\.\d{1,3})$/;
-const READ_MAX = 500;
+const TEXT_LENGTH_MAX = 500;
 
 /**
  * Keeps the known technical words of a failure's text and puts "…" for all others. Unlike the redactor, it needn't
@@ -30,7 +30,7 @@ const READ_MAX = 500;
  */
 export function technicalWords(text: string): string {
   const words = text
-    .slice(0, READ_MAX)
+    .slice(0, TEXT_LENGTH_MAX)
     .split(/\s+/)
     .filter(Boolean)
     .map((token) => {

@@ -41,8 +41,8 @@ export interface Sender {
   /** The registrable domain and its first label. */
   domain: string;
   label: string;
-  own: boolean;
-  stranger: boolean;
+  isOwn: boolean;
+  isStranger: boolean;
 }
 
 /** A mail can contain thousands of files and links; the first few are warning enough. */
@@ -71,14 +71,14 @@ export class Findings {
 function readSender(from: EmailAddress | null | undefined, context: RiskContext): Sender {
   const email = from?.email.trim().toLowerCase() ?? "";
   const host = domainOfEmail(email);
-  const own = email !== "" && context.own.has(email);
+  const isOwn = email !== "" && context.own.has(email);
   return {
     email,
     host,
     domain: registrableDomain(host),
     label: nameLabel(host),
-    own,
-    stranger: !own && !context.knownEmails.has(email),
+    isOwn,
+    isStranger: !isOwn && !context.knownEmails.has(email),
   };
 }
 
@@ -91,13 +91,13 @@ export function assessRisk(input: RiskInput, context: RiskContext): RiskAssessme
 
   if (auth) checkAuthentication(auth, sender, findings);
   checkSpamMarks(input, findings);
-  if (sender.stranger) {
+  if (sender.isStranger) {
     checkSenderDomain(sender, context, findings);
     if (input.from) checkDisplayName(input.from.name, sender, context, findings);
   }
   checkLinks(input, sender, findings);
   checkAttachments(input, sender, findings);
-  if (sender.stranger) {
+  if (sender.isStranger) {
     if (sender.email) checkUrgency(input, findings);
     checkReplyTo(input, sender, context, findings);
   }

@@ -35,13 +35,13 @@ export function checkLinks(input: RiskInput, sender: Sender, findings: Findings)
       findings.add("link-mismatch", "danger", `${shown} → ${domain}`);
     }
   }
-  if (shortener && sender.stranger) findings.add("shortener", "caution", shortener);
+  if (shortener && sender.isStranger) findings.add("shortener", "caution", shortener);
 }
 
 export function checkAttachments(input: RiskInput, sender: Sender, findings: Findings): void {
   for (const { filename, mimeType } of input.attachments) {
     if (isDangerousFile(filename, mimeType)) findings.add("attachment", "danger", filename);
-    else if (sender.stranger && isWebPage(filename)) findings.add("attachment-page", "caution", filename);
+    else if (sender.isStranger && isWebPage(filename)) findings.add("attachment-page", "caution", filename);
   }
 }
 

@@ -1,8 +1,8 @@
 /** Hosts that links and senders are compared with. */
 
-const set = (text: string) => new Set(text.trim().split(/\s+/));
+const hostSet = (text: string) => new Set(text.trim().split(/\s+/));
 
-export const SHORTENERS = set(`
+export const SHORTENERS = hostSet(`
   adf.ly bit.ly bl.ink buff.ly cutt.ly dub.sh goo.gl is.gd lnkd.in ow.ly rb.gy rebrand.ly s.id short.io
   shorturl.at soo.gd t.co t.ly tiny.cc tinyurl.com v.gd
 `);
@@ -12,7 +12,7 @@ export const SHORTENERS = set(`
  * the text.
  */
 export const REDIRECTORS = [
-  ...set(`
+  ...hostSet(`
     activehosted.com aweber.com awstrack.me beehiiv.com cmail19.com cmail20.com constantcontact.com
     convertkit-mail.com convertkit-mail2.com createsend.com createsend1.com customeriomail.com eloqua.com
     en25.com exacttarget.com exct.net getresponse.com hubspotemail.net hubspotlinks.com klclick.com
@@ -23,7 +23,7 @@ export const REDIRECTORS = [
   `),
 ];
 
-export const FREE_MAIL = set(`
+export const FREE_MAIL = hostSet(`
   gmail.com googlemail.com outlook.com hotmail.com hotmail.co.th live.com icloud.com yahoo.com yahoo.co.th
   aol.com proton.me protonmail.com zoho.com fastmail.com gmx.com gmx.net gmx.de web.de mail.ru yandex.ru
   yandex.com qq.com 163.com

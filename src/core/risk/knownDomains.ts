@@ -7,18 +7,18 @@ function split(domain: string): [label: string, suffix: string] {
   return dot < 0 ? [domain, ""] : [domain.slice(0, dot), domain.slice(dot)];
 }
 
-const readingLike = (domain: string) => `reads ${skeleton(domain)}`;
-const ofLength = (length: number, suffix: string) => `${length} letters, ${suffix}`;
+const skeletonKey = (domain: string) => `reads ${skeleton(domain)}`;
+const lengthKey = (length: number, suffix: string) => `${length} letters, ${suffix}`;
 
-function groupsOf(domain: string): string[] {
+function groupKeys(domain: string): string[] {
   const [label, suffix] = split(domain);
-  return [readingLike(domain), ofLength(label.length, suffix)];
+  return [skeletonKey(domain), lengthKey(label.length, suffix)];
 }
 
 /** The domains of the people the user knows, indexed to find the one that another domain imitates. */
 export class KnownDomains {
   /** For each domain, how many people have an address there and the order in which it was added. */
-  private readonly held = new Map<string, { people: number; place: number }>();
+  private readonly entries = new Map<string, { people: number; place: number }>();
   private readonly groups = new Map<string, Set<string>>();
   private lastPlace = 0;
 
@@ -27,17 +27,17 @@ export class KnownDomains {
   }
 
   has(domain: string): boolean {
-    return this.held.has(domain);
+    return this.entries.has(domain);
   }
 
   add(domain: string): void {
-    const held = this.held.get(domain);
-    if (held) {
-      held.people++;
+    const entry = this.entries.get(domain);
+    if (entry) {
+      entry.people++;
       return;
     }
-    this.held.set(domain, { people: 1, place: ++this.lastPlace });
-    for (const name of groupsOf(domain)) {
+    this.entries.set(domain, { people: 1, place: ++this.lastPlace });
+    for (const name of groupKeys(domain)) {
       const group = this.groups.get(name);
       if (group) group.add(domain);
       else this.groups.set(name, new Set([domain]));
@@ -46,23 +46,23 @@ export class KnownDomains {
 
   /** Undoes one `add`. */
   remove(domain: string): void {
-    const held = this.held.get(domain);
-    if (!held || --held.people > 0) return;
-    this.held.delete(domain);
-    for (const name of groupsOf(domain)) this.groups.get(name)?.delete(domain);
+    const entry = this.entries.get(domain);
+    if (!entry || --entry.people > 0) return;
+    this.entries.delete(domain);
+    for (const name of groupKeys(domain)) this.groups.get(name)?.delete(domain);
   }
 
   /** The first known domain that reads like another one, or is one letter off. */
   imitatedBy(domain: string): string | undefined {
     const [label, suffix] = split(domain);
-    const found = [this.firstOf(readingLike(domain), () => true)];
+    const found = [this.firstOf(skeletonKey(domain), () => true)];
     for (const length of [label.length - 1, label.length, label.length + 1]) {
       if (length < LABEL_MIN || label.length < LABEL_MIN) continue;
       found.push(
-        this.firstOf(ofLength(length, suffix), (known) => editDistance(split(known)[0], label, 1) === 1),
+        this.firstOf(lengthKey(length, suffix), (known) => editDistance(split(known)[0], label, 1) === 1),
       );
     }
-    const place = (known: string) => this.held.get(known)?.place ?? 0;
+    const place = (known: string) => this.entries.get(known)?.place ?? 0;
     return found.filter((known) => known !== undefined).sort((a, b) => place(a) - place(b))[0];
   }
 

@@ -24,7 +24,7 @@ export function riskFromRow(level: string, reasons: string): RiskAssessment | nu
   return known ? { level: known, reasons: parse<RiskReason[]>(reasons, []) } : null;
 }
 
-const ownFolder = (role: FolderRole | undefined) => role === "sent" || role === "drafts";
+const isSentOrDrafts = (role: FolderRole | undefined) => role === "sent" || role === "drafts";
 
 function nonEmpty(headers: HeaderMap | null | undefined): HeaderMap | null {
   return headers && Object.keys(headers).length > 0 ? headers : null;
@@ -34,7 +34,7 @@ function nonEmpty(headers: HeaderMap | null | undefined): HeaderMap | null {
 export class RiskStore {
   private readonly stmt: Prepare;
   private readonly people: StoredPeople;
-  private backfilled = false;
+  private isBackfillDone = false;
 
   constructor(private readonly store: Store) {
     this.stmt = store.stmt;
@@ -70,7 +70,7 @@ export class RiskStore {
     role: FolderRole | undefined,
     context?: RiskContext,
   ): RiskAssessment {
-    if (ownFolder(role)) return HARMLESS;
+    if (isSentOrDrafts(role)) return HARMLESS;
     return assessRisk(
       {
         from: message.from,
@@ -96,7 +96,7 @@ export class RiskStore {
 
   assessRow(row: Row, headers?: HeaderMap | null): RiskAssessment {
     const folderRole = row.role as FolderRole;
-    if (ownFolder(folderRole)) return HARMLESS;
+    if (isSentOrDrafts(folderRole)) return HARMLESS;
     const attachments = this.stmt(
       "SELECT filename, mime_type FROM attachments WHERE message_id = ? AND is_inline = 0",
     ).all(row.id);
@@ -124,11 +124,11 @@ export class RiskStore {
    * long bodies take too long, so that it never blocks the window.
    */
   backfill(limit = BACKFILL_ROWS): number {
-    if (this.backfilled) return 0;
+    if (this.isBackfillDone) return 0;
     const rows = this.stmt(
       "SELECT id FROM messages WHERE risk_level = '' AND deleted = 0 ORDER BY sort_date DESC LIMIT ?",
     ).all(limit);
-    this.backfilled = rows.length === 0;
+    this.isBackfillDone = rows.length === 0;
     const end = performance.now() + BACKFILL_MS;
     let assessed = 0;
     this.store.transaction(() => {

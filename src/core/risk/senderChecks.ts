@@ -17,11 +17,11 @@ const ONE_LETTER_OFF_MIN = 6;
  */
 export function checkAuthentication(
   auth: AuthResults,
-  sender: Pick<Sender, "own">,
+  sender: Pick<Sender, "isOwn">,
   findings: Findings,
 ): void {
   const failed = failedCheck(auth);
-  if (failed === "dmarc" || (failed && !sender.own)) findings.add("auth-fail", "danger", failed);
+  if (failed === "dmarc" || (failed && !sender.isOwn)) findings.add("auth-fail", "danger", failed);
 }
 
 /** Looks for a domain that imitates a brand or someone the user knows. */
@@ -41,7 +41,7 @@ export function checkSenderDomain(sender: Sender, context: RiskContext, findings
 const oneLetterOff = (a: string, b: string) =>
   a.length >= ONE_LETTER_OFF_MIN && b.length >= ONE_LETTER_OFF_MIN && editDistance(a, b, 1) === 1;
 
-const comparable = (brand: BrandEntry) => brand.labels.filter((label) => label.length >= LOOKALIKE_MIN);
+const comparableLabels = (brand: BrandEntry) => brand.labels.filter((label) => label.length >= LOOKALIKE_MIN);
 
 function imitatedBrandDomain(sender: Sender): string | undefined {
   const suffix = sender.domain.slice(sender.label.length) || ".com";
@@ -49,7 +49,7 @@ function imitatedBrandDomain(sender: Sender): string | undefined {
   const readAs = skeleton(sender.label);
   for (const brand of BRANDS) {
     if (isBrandHost(brand, sender.host)) continue;
-    const labels = comparable(brand);
+    const labels = comparableLabels(brand);
     const alike = labels.find(
       (label) => (label !== sender.label && skeleton(label) === readAs) || oneLetterOff(label, sender.label),
     );
@@ -84,16 +84,18 @@ export function checkDisplayName(
       findings.add("name-spoof", "danger", name);
     }
   }
-  if (!brand && sender.host && wearsBrandWord(sender)) findings.add("lookalike", "caution", sender.domain);
+  if (!brand && sender.host && containsBrandLabel(sender))
+    findings.add("lookalike", "caution", sender.domain);
 }
 
 /** Whether a hyphenated domain holds a brand, as in "paypal-billing". */
-function wearsBrandWord(sender: Sender): boolean {
+function containsBrandLabel(sender: Sender): boolean {
   const parts = sender.label.split("-");
   return (
     parts.length > 1 &&
     BRANDS.some(
-      (brand) => comparable(brand).some((label) => parts.includes(label)) && !isBrandHost(brand, sender.host),
+      (brand) =>
+        comparableLabels(brand).some((label) => parts.includes(label)) && !isBrandHost(brand, sender.host),
     )
   );
 }

@@ -1,5 +1,5 @@
 import { ownAddresses } from "../contacts/ownAddresses";
-import { KNOWN, takeChangedPeople } from "../contacts/peopleChanges";
+import { IS_KNOWN_PERSON, takeChangedPeople } from "../contacts/peopleChanges";
 import { Preload } from "../store/preload";
 import { type Row, str } from "../store/rows";
 import type { Store } from "../store/store";
@@ -19,14 +19,16 @@ export class StoredPeople {
     this.preload = new Preload(
       (after, limit) =>
         store
-          .stmt(`SELECT id, email, name, book_name FROM people WHERE id > ? AND ${KNOWN} ORDER BY id LIMIT ?`)
+          .stmt(
+            `SELECT id, email, name, book_name FROM people WHERE id > ? AND ${IS_KNOWN_PERSON} ORDER BY id LIMIT ?`,
+          )
           .all(after, limit),
       (row) => this.add(str(row.email), row),
     );
   }
 
   warmUp(): Promise<void> {
-    return this.preload.inSteps(WARM_UP_ROWS);
+    return this.preload.readInSteps(WARM_UP_ROWS);
   }
 
   /** The people as they are now. The user's own addresses can be a few seconds old. */
@@ -34,7 +36,7 @@ export class StoredPeople {
     this.preload.finish();
     for (const email of takeChangedPeople(this.store)) {
       const row = this.store
-        .stmt(`SELECT name, book_name FROM people WHERE email = ? AND ${KNOWN}`)
+        .stmt(`SELECT name, book_name FROM people WHERE email = ? AND ${IS_KNOWN_PERSON}`)
         .get(email);
       if (row) this.add(email, row);
       else this.people.remove(email);

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { aFolder, anEnvelope } from "../../../test/fixtures/records";
 import type { Rule, RuleCondition } from "../../common/records/rules";
-import { matchesCondition, planRules, workingRules } from "./plan";
+import { matchesCondition, planRules, runnableRules } from "./plan";
 
 const message = anEnvelope(aFolder("me", "inbox"), 1, {
   id: "one",
@@ -62,6 +62,6 @@ test("a blank condition fails a match-all rule, but not a match-any rule", () =>
     planRules([aRule({ match, conditions })], [{ message, bodyText: null }]).size;
   expect([count("all"), count("any")]).toEqual([0, 1]);
   expect(
-    workingRules([aRule({ enabled: false }), aRule({ conditions: [] }), aRule({ actions: [] })]),
+    runnableRules([aRule({ enabled: false }), aRule({ conditions: [] }), aRule({ actions: [] })]),
   ).toEqual([]);
 });

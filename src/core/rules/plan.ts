@@ -22,13 +22,13 @@ interface MessagePlan {
 /** By message id; mail that no rule matched is not in it. */
 export type RulePlan = Map<string, MessagePlan>;
 
-const spelled = ({ name, email }: EmailAddress) => `${name} ${email}`;
+const addressText = ({ name, email }: EmailAddress) => `${name} ${email}`;
 
 export function matchesCondition({ field, value }: RuleCondition, { message, bodyText }: RuleInput): boolean {
   if (field === "hasAttachment") return message.hasAttachments;
   const texts = {
-    from: () => (message.from ? spelled(message.from) : ""),
-    to: () => [...message.to, ...message.cc].map(spelled).join(" "),
+    from: () => (message.from ? addressText(message.from) : ""),
+    to: () => [...message.to, ...message.cc].map(addressText).join(" "),
     subject: () => message.subject,
     body: () => bodyText ?? message.snippet,
   };
@@ -42,7 +42,7 @@ function matches({ match, conditions }: Rule, input: RuleInput): boolean {
 }
 
 /** Those of an account's rules that can have any effect. */
-export const workingRules = (rules: readonly Rule[]): Rule[] =>
+export const runnableRules = (rules: readonly Rule[]): Rule[] =>
   rules.filter(({ enabled, conditions, actions }) => enabled && conditions.length > 0 && actions.length > 0);
 
 export function planRules(rules: readonly Rule[], inputs: readonly RuleInput[]): RulePlan {

@@ -5,7 +5,7 @@ import { bool, flag, json, nullableStr, num, parse, str } from "../store/rows";
 /** In the order in which they run. */
 export const RULES: OrderedTable<Rule> = {
   name: "rules",
-  ties: "created_at",
+  tieBreaker: "created_at",
   fixed: ["created_at"],
   toRecord: (row) => ({
     id: str(row.id),

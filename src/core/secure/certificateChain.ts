@@ -8,7 +8,7 @@ const EMAIL_PROTECTION = "1.3.6.1.5.5.7.3.4";
 const ANY_PURPOSE = "2.5.29.37.0";
 const BASIC_CONSTRAINTS = "2.5.29.19";
 /** The critical extensions that are understood here: usage, names, policies and where to find more. */
-const UNDERSTOOD = [
+const SUPPORTED_EXTENSIONS = [
   BASIC_CONSTRAINTS,
   ...[14, 15, 17, 18, 30, 31, 32, 33, 35, 36, 37, 46, 54].map((id) => `2.5.29.${id}`),
   "2.16.840.1.113730.1.1",
@@ -30,7 +30,7 @@ export async function distrustReason(
   const certificate = new X509Certificate(signer.pem);
   // A web server's certificate comes from the same authorities, but vouches for no mail address.
   if (!signer.canSign || !isForMail(certificate)) return "not-for-mail";
-  if (!isUnderstood(certificate)) return "untrusted-chain";
+  if (!hasSupportedExtensions(certificate)) return "untrusted-chain";
   systemRoots ??= rootCertificates.flatMap(readRoot);
   try {
     const included = carriedDers.slice(0, INCLUDED_MAX).map((der) => new X509Certificate(der));
@@ -47,9 +47,9 @@ function isForMail(certificate: X509Certificate): boolean {
   return !purposes || purposes.includes(EMAIL_PROTECTION) || purposes.includes(ANY_PURPOSE);
 }
 
-function isUnderstood(certificate: X509Certificate): boolean {
+function hasSupportedExtensions(certificate: X509Certificate): boolean {
   const extensions = toPkijs(certificate).extensions ?? [];
-  return extensions.every(({ critical, extnID }) => !critical || UNDERSTOOD.includes(extnID));
+  return extensions.every(({ critical, extnID }) => !critical || SUPPORTED_EXTENSIONS.includes(extnID));
 }
 
 /** How many authorities are allowed between this one and the end certificate. */
@@ -88,7 +88,7 @@ function isIssuedBy(certificate: X509Certificate, issuer: X509Certificate, below
     certificate.verify(issuer.publicKey) &&
     // An authority is bound by the limits that its own issuer set for it.
     isForMail(issuer) &&
-    isUnderstood(issuer) &&
+    hasSupportedExtensions(issuer) &&
     below <= maxPathLength(issuer) &&
     // An authority that was renewed with its old key exists twice.
     Date.parse(issuer.validTo) > Date.now()

@@ -88,7 +88,7 @@ export function parseCertificates(bytes: Uint8Array): CertificateInfo[] {
 }
 
 /** The structure as the CMS toolkit takes it. */
-export function readCertificate(pem: string): pkijs.Certificate {
+export function toPkijsCertificate(pem: string): pkijs.Certificate {
   return pkijs.Certificate.fromBER(new X509Certificate(pem).raw);
 }
 

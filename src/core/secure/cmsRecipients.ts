@@ -10,7 +10,7 @@ import {
 } from "node:crypto";
 import * as asn1js from "asn1js";
 import * as pkijs from "pkijs";
-import { readCertificate } from "./certificates";
+import { toPkijsCertificate } from "./certificates";
 
 const SHA256 = "2.16.840.1.101.3.4.2.1";
 const MASK_GENERATION = "1.2.840.113549.1.1.8";
@@ -25,7 +25,7 @@ const KEY_WRAP_IV = Buffer.alloc(8, 0xa6);
  * toolkit supports few curves.
  */
 export function recipientInfo(certPem: string, contentKey: Buffer): pkijs.RecipientInfo {
-  const { issuer, serialNumber } = readCertificate(certPem);
+  const { issuer, serialNumber } = toPkijsCertificate(certPem);
   const { publicKey } = new X509Certificate(certPem);
   const recipient = new pkijs.IssuerAndSerialNumber({ issuer, serialNumber });
   return publicKey.asymmetricKeyType === "ec"
@@ -49,11 +49,11 @@ function keyTransportRecipient(rid: pkijs.IssuerAndSerialNumber, key: KeyObject,
 /** Derives the key that wraps the content key from a one-time key pair and the recipient's key. */
 function keyAgreementRecipient(rid: pkijs.IssuerAndSerialNumber, publicKey: KeyObject, contentKey: Buffer) {
   const namedCurve = publicKey.asymmetricKeyDetails?.namedCurve ?? "";
-  const own = generateKeyPairSync("ec", { namedCurve });
-  const secret = diffieHellman({ privateKey: own.privateKey, publicKey });
-  const wrap = createCipheriv("id-aes256-wrap", keyFrom(secret), KEY_WRAP_IV);
+  const ephemeralKeys = generateKeyPairSync("ec", { namedCurve });
+  const secret = diffieHellman({ privateKey: ephemeralKeys.privateKey, publicKey });
+  const wrap = createCipheriv("id-aes256-wrap", deriveWrappingKey(secret), KEY_WRAP_IV);
   const encryptedKey = octets(Buffer.concat([wrap.update(contentKey), wrap.final()]));
-  const point = pkijs.PublicKeyInfo.fromBER(own.publicKey.export({ type: "spki", format: "der" }));
+  const point = pkijs.PublicKeyInfo.fromBER(ephemeralKeys.publicKey.export({ type: "spki", format: "der" }));
   return new pkijs.KeyAgreeRecipientInfo({
     version: 3,
     originator: new pkijs.OriginatorIdentifierOrKey({
@@ -76,7 +76,7 @@ function keyAgreementRecipient(rid: pkijs.IssuerAndSerialNumber, publicKey: KeyO
 }
 
 /** The derivation of RFC 5753: one round is enough for 256 bits. */
-function keyFrom(secret: Buffer): Buffer {
+function deriveWrappingKey(secret: Buffer): Buffer {
   const bits = Buffer.from([0, 0, 1, 0]);
   const use = new pkijs.ECCCMSSharedInfo({ keyInfo: algorithm(AES256_WRAP), suppPubInfo: octets(bits) });
   return createHash("sha256")

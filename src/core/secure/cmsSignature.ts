@@ -3,7 +3,7 @@ import * as asn1js from "asn1js";
 import * as pkijs from "pkijs";
 import { Refusal } from "../../common/codedError";
 import { distrustReason } from "./certificateChain";
-import { type CertificateInfo, certInfo, readCertificate } from "./certificates";
+import { type CertificateInfo, certInfo, toPkijsCertificate } from "./certificates";
 import { isSignedBy } from "./cmsSignatureCheck";
 import { isIssuedTo } from "./isIssuedTo";
 
@@ -39,7 +39,7 @@ const SIGNING_TIME = "1.2.840.113549.1.9.5";
 const SUBJECT_KEY_IDENTIFIER = "2.5.29.14";
 
 export async function signDetached(content: Uint8Array, signer: SmimeSigner): Promise<Buffer> {
-  const [certificate, ...chain] = [signer.certPem, ...signer.chainPems].map(readCertificate);
+  const [certificate, ...chain] = [signer.certPem, ...signer.chainPems].map(toPkijsCertificate);
   if (!certificate) throw new Refusal("no-certificate");
   const digest = await webcrypto.subtle.digest("SHA-256", content);
   const signed = new pkijs.SignedData({

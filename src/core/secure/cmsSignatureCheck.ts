@@ -19,7 +19,7 @@ const HASHES: Record<string, string> = {
  * The hash that each signature algorithm uses. Null: the one that the signer names in `digestAlgorithm`. Undefined: the
  * algorithm does its own hashing.
  */
-const SIGNATURES: Record<string, string | null | undefined> = {
+const SIGNATURE_HASHES: Record<string, string | null | undefined> = {
   "1.2.840.113549.1.1.1": null,
   "1.2.840.113549.1.1.5": "sha1",
   "1.2.840.113549.1.1.14": "sha224",
@@ -50,7 +50,7 @@ export function isSignedBy(
   const digestName = HASHES[digestAlgorithm.algorithmId];
   const { algorithmId } = signatureAlgorithm;
   const isPss = algorithmId === RSA_PSS;
-  if (!digestName || !(isPss || algorithmId in SIGNATURES)) return null;
+  if (!digestName || !(isPss || algorithmId in SIGNATURE_HASHES)) return null;
 
   const { eContent, eContentType } = signed.encapContentInfo;
   const data = content ?? new Uint8Array(eContent?.getValue() ?? new ArrayBuffer());
@@ -68,7 +68,7 @@ export function isSignedBy(
     ? { padding: constants.RSA_PKCS1_PSS_PADDING, saltLength: constants.RSA_PSS_SALTLEN_AUTO }
     : {};
   try {
-    const hash = isPss ? pssHash(signatureAlgorithm.algorithmParams) : SIGNATURES[algorithmId];
+    const hash = isPss ? pssHash(signatureAlgorithm.algorithmParams) : SIGNATURE_HASHES[algorithmId];
     const key = { key: new X509Certificate(pem).publicKey, ...padding };
     return verify(hash === null ? digestName : hash, covered, key, new Uint8Array(signature.getValue()));
   } catch {

@@ -2,7 +2,7 @@ import type { Certificate, PgpKey, PgpTrust } from "../../common/records/keys";
 import { bool, flag, json, nullableStr, parse, type Row, str } from "../store/rows";
 import type { Store } from "../store/store";
 
-// Storing the public half again must never forget that the private key is held: hence MAX(has_private).
+// Storing a public key again must not clear the mark that its private key is stored here: hence MAX(has_private).
 
 function rowToCertificate(row: Row): Certificate {
   return {

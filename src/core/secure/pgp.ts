@@ -14,7 +14,7 @@ import {
 import {
   decryptArmored,
   encryptArmored,
-  invalidPgp,
+  invalidPgpSignature,
   type PgpVerification,
   signDetachedArmored,
   verifyDetached,
@@ -80,7 +80,7 @@ async function unwrapSigned(
   const layer = { encrypted: false, error: null, inline: false };
   const [content, signature] = partsOf(entity);
   if (content === undefined || signature === undefined) {
-    return { ...layer, raw, signature: invalidPgp("malformed-multipart") };
+    return { ...layer, raw, signature: invalidPgpSignature("malformed-multipart") };
   }
   const armored = decodeEntityBody(signature).toString("utf8");
   return {

@@ -18,7 +18,7 @@ import { Refusal } from "../../common/codedError";
 import { MB } from "../../common/messageSize";
 import type { PgpUserId } from "../../common/records/security";
 import { DAY_MS } from "../../common/time";
-import { type PgpSecretKey, unlock, userIdsOf } from "./pgpKeys";
+import { type PgpSecretKey, unlockKey, userIdsOf } from "./pgpKeys";
 
 export interface PgpVerification {
   state: "valid" | "invalid" | "unknown-signer";
@@ -51,7 +51,7 @@ export async function signDetachedArmored(
   content: Uint8Array,
   signer: PgpSecretKey,
 ): Promise<{ armored: string; micalg: string }> {
-  const key = await (await unlock(signer)).getSigningKey();
+  const key = await (await unlockKey(signer)).getSigningKey();
   const { curve, algorithm } = key.getAlgorithmInfo();
   const hash = LONG_HASHES[curve ?? algorithm] ?? "sha256";
   const [literal] = (await createMessage({ binary: content })).packets;
@@ -75,10 +75,10 @@ export async function verifyDetached(
   fromEmail: string | null,
 ): Promise<PgpVerification> {
   const signature = await readSignature({ armoredSignature }).catch(() => null);
-  if (!signature) return invalidPgp("malformed-signature");
+  if (!signature) return invalidPgpSignature("malformed-signature");
   const issuer = signature.getSigningKeyIDs()[0]?.toHex() ?? null;
   const keys = await readAllKeys(publicKeysArmored);
-  const candidates = issuer ? keys.filter((key) => holdsKeyId(key, issuer)) : keys;
+  const candidates = issuer ? keys.filter((key) => hasKeyId(key, issuer)) : keys;
   const [signingKey] = candidates;
   if (!signingKey) return unknownSigner(issuer);
   try {
@@ -91,13 +91,13 @@ export async function verifyDetached(
       format: "binary",
     });
     const [result] = signatures;
-    if (!result) return invalidPgp("no-signature", issuer);
+    if (!result) return invalidPgpSignature("no-signature", issuer);
     await result.verified;
-    const key = candidates.find((candidate) => holdsKeyId(candidate, result.keyID.toHex())) ?? signingKey;
+    const key = candidates.find((candidate) => hasKeyId(candidate, result.keyID.toHex())) ?? signingKey;
     const created = (await result.signature).packets[0]?.created ?? null;
     return { ...verdictFor(key, fromEmail), signedAt: created?.toISOString() ?? null };
   } catch (error) {
-    return invalidPgp((error as Error).message || "signature-mismatch", issuer);
+    return invalidPgpSignature((error as Error).message || "signature-mismatch", issuer);
   }
 }
 
@@ -113,7 +113,7 @@ export async function encryptArmored(
   return encrypt({
     message: await createMessage({ binary: content }),
     encryptionKeys,
-    ...(signer && { signingKeys: await unlock(signer) }),
+    ...(signer && { signingKeys: await unlockKey(signer) }),
   });
 }
 
@@ -138,16 +138,16 @@ export async function decryptArmored(
   const [first] = signatures;
   if (!first) return { data, signature: null };
   const keyId = first.keyID.toHex();
-  const key = verificationKeys.find((candidate) => holdsKeyId(candidate, keyId));
+  const key = verificationKeys.find((candidate) => hasKeyId(candidate, keyId));
   if (!key) return { data, signature: unknownSigner(keyId) };
   const signature = await first.verified.then(
     () => verdictFor(key, fromEmail),
-    (error: Error) => invalidPgp(error.message, key.getFingerprint()),
+    (error: Error) => invalidPgpSignature(error.message, key.getFingerprint()),
   );
   return { data, signature };
 }
 
-export function invalidPgp(reason: string, fingerprint: string | null = null): PgpVerification {
+export function invalidPgpSignature(reason: string, fingerprint: string | null = null): PgpVerification {
   return { state: "invalid", fingerprint, signer: null, reason, signedAt: null };
 }
 
@@ -169,7 +169,7 @@ export async function readAllKeys(armoredTexts: string[]): Promise<Key[]> {
   return read.flat();
 }
 
-export function holdsKeyId(key: Key, keyId: string): boolean {
+export function hasKeyId(key: Key, keyId: string): boolean {
   return key.getKeyIDs().some((id) => id.toHex() === keyId);
 }
 
@@ -191,8 +191,8 @@ async function usableKeys(keys: PgpSecretKey[], wanted: string[]): Promise<Priva
   const usable: PrivateKey[] = [];
   for (const key of keys) {
     const [stored] = await readAllKeys([key.privateArmored]);
-    if (!stored || (wanted.length > 0 && !wanted.some((id) => holdsKeyId(stored, id)))) continue;
-    const unlocked = await unlock(key).catch(() => null);
+    if (!stored || (wanted.length > 0 && !wanted.some((id) => hasKeyId(stored, id)))) continue;
+    const unlocked = await unlockKey(key).catch(() => null);
     if (unlocked) usable.push(unlocked);
   }
   return usable;

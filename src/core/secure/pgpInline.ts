@@ -11,8 +11,8 @@ import {
 import type { PgpLayerResult, PgpUnwrapOptions } from "./pgp";
 import {
   decryptArmored,
-  holdsKeyId,
-  invalidPgp,
+  hasKeyId,
+  invalidPgpSignature,
   type PgpVerification,
   readAllKeys,
   unknownSigner,
@@ -37,14 +37,14 @@ export async function unwrapInline(
   const [begin, end] = encrypted ? ENCRYPTED_BLOCK : SIGNED_BLOCK;
   const blockStart = findArmorLine(body, begin);
   const lastLine = findArmorLine(body, end, Math.max(blockStart, 0));
-  const unread = (reason: string): PgpLayerResult => ({
+  const unreadableResult = (reason: string): PgpLayerResult => ({
     raw,
     encrypted,
-    signature: encrypted ? null : invalidPgp(reason),
+    signature: encrypted ? null : invalidPgpSignature(reason),
     error: encrypted ? reason : null,
     inline: true,
   });
-  if (blockStart < 0 || lastLine < 0) return unread("malformed-armor");
+  if (blockStart < 0 || lastLine < 0) return unreadableResult("malformed-armor");
 
   const before = body.slice(0, blockStart);
   const block = body.slice(blockStart, lastLine + end.length);
@@ -60,14 +60,14 @@ export async function unwrapInline(
     const isWholeMessage = alone && before === "";
     return {
       raw: joinMessage(outerHeaders, textEntity(text)),
-      signature: alone ? inner.signature : partlySigned(inner.signature),
+      signature: alone ? inner.signature : rejectPartlySigned(inner.signature),
       encrypted,
       error: null,
       inline: true,
       ...(encrypted && !isWholeMessage && { surroundings }),
     };
   } catch (error) {
-    return unread((error as Error).message || "malformed-armor");
+    return unreadableResult((error as Error).message || "malformed-armor");
   }
 }
 
@@ -100,8 +100,8 @@ async function openSigned(
   const text = decodeText(signed, charset);
   const keys = await readAllKeys(publicKeys);
   const keyId = message.getSigningKeyIDs()[0]?.toHex();
-  if (!keyId) return { text, signature: invalidPgp("no-signature") };
-  const key = keys.find((candidate) => holdsKeyId(candidate, keyId));
+  if (!keyId) return { text, signature: invalidPgpSignature("no-signature") };
+  const key = keys.find((candidate) => hasKeyId(candidate, keyId));
   if (!key) return { text, signature: unknownSigner(keyId) };
   try {
     // The signature covers the bytes as they were sent, whatever their charset.
@@ -115,16 +115,16 @@ async function openSigned(
       format: "binary",
     });
     const [result] = signatures;
-    if (!result) return { text, signature: invalidPgp("no-signature") };
+    if (!result) return { text, signature: invalidPgpSignature("no-signature") };
     await result.verified;
     return { text, signature: verdictFor(key, fromEmail) };
   } catch (error) {
-    return { text, signature: invalidPgp((error as Error).message || "signature-mismatch") };
+    return { text, signature: invalidPgpSignature((error as Error).message || "signature-mismatch") };
   }
 }
 
 /** A reader can't tell which part of the text a signature covers, so it must cover all of it. */
-function partlySigned(signature: PgpVerification | null): PgpVerification | null {
+function rejectPartlySigned(signature: PgpVerification | null): PgpVerification | null {
   return signature?.state === "valid"
     ? { ...signature, state: "invalid", reason: "partly-signed" }
     : signature;

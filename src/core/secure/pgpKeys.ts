@@ -37,7 +37,7 @@ export interface PgpSecretKey {
   publicArmored?: string;
 }
 
-export interface ReadKey {
+export interface ParsedPgpKey {
   info: PgpKeyInfo;
   /** Null for a public key. */
   privateArmored: string | null;
@@ -85,8 +85,8 @@ async function withOwnSignaturesOnly(key: PublicKey): Promise<PublicKey> {
 }
 
 /** Every key of every armoured block of the text, each armoured separately. */
-export async function readKeys(text: string): Promise<ReadKey[]> {
-  const read: ReadKey[] = [];
+export async function readKeys(text: string): Promise<ParsedPgpKey[]> {
+  const read: ParsedPgpKey[] = [];
   for (const armoredKeys of text.match(
     /-----BEGIN PGP (\w+) KEY BLOCK-----.*?-----END PGP \1 KEY BLOCK-----/gs,
   ) ?? []) {
@@ -120,7 +120,7 @@ export async function generateKeyPair(options: {
 }
 
 /** Fails with "passphrase-required" or "bad-passphrase". */
-export async function unlock(key: PgpSecretKey): Promise<PrivateKey> {
+export async function unlockKey(key: PgpSecretKey): Promise<PrivateKey> {
   const stored = await readPrivateKey({ armoredKey: key.privateArmored });
   const privateKey = key.publicArmored ? await withPublicUpdates(stored, key.publicArmored) : stored;
   if (privateKey.isDecrypted()) return privateKey;
@@ -141,7 +141,7 @@ async function withPublicUpdates(secret: PrivateKey, publicArmored: string): Pro
 
 export async function checkPassphrase(privateArmored: string, passphrase: string | null): Promise<boolean> {
   try {
-    await unlock({ privateArmored, passphrase });
+    await unlockKey({ privateArmored, passphrase });
     return true;
   } catch {
     return false;

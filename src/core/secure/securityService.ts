@@ -21,7 +21,7 @@ import { DesktopKeyring } from "./keyRing";
 import { KnownPgpKeys, namedAddresses } from "./knownPgpKeys";
 import type { MailCrypto } from "./mailCrypto";
 import { protectOutbound, recipientCapabilities } from "./outbound";
-import type { ReadKey } from "./pgpKeys";
+import type { ParsedPgpKey } from "./pgpKeys";
 
 export interface UnwrapHook {
   /** Null for mail that is neither signed nor encrypted. */
@@ -226,7 +226,7 @@ export class SecurityService {
   }
 
   private async importKey(
-    { info, privateArmored }: ReadKey,
+    { info, privateArmored }: ParsedPgpKey,
     passphrase: string | null,
   ): Promise<ImportedPgpKey> {
     const hasPrivate = privateArmored !== null;

@@ -1,5 +1,5 @@
 /** The data that the thread needs to fold a database's write-ahead log into its file. */
-export interface Log {
+export interface WriteAheadLog {
   path: string;
   /** The pragmas that open the encrypted file. */
   pragmas: readonly string[];

@@ -1,13 +1,13 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import Database from "better-sqlite3-multiple-ciphers";
 import { serveWork } from "../workerThreads/serveWork";
-import { FREE, type Log, RUNNING } from "./checkpointState";
+import { FREE, RUNNING, type WriteAheadLog } from "./checkpointState";
 
 const BURST_MS = 200;
 
 let isPlanned = false;
 
-function checkpoint({ path, pragmas, state }: Log): boolean {
+function checkpoint({ path, pragmas, state }: WriteAheadLog): boolean {
   // The database is being closed, so the checkpoint is no longer needed.
   if (Atomics.compareExchange(state, 0, FREE, RUNNING) !== FREE) return true;
   let db: Database.Database | undefined;
@@ -25,10 +25,10 @@ function checkpoint({ path, pragmas, state }: Log): boolean {
 
 const work = {
   /** False while a reader still needs a part of the log. */
-  fold: async (log: Log) => checkpoint(log),
+  checkpointNow: async (log: WriteAheadLog) => checkpoint(log),
 
-  /** Folds once for a whole burst of writes. */
-  async checkpointSoon(log: Log): Promise<void> {
+  /** Runs one checkpoint for a whole burst of writes. */
+  async checkpointSoon(log: WriteAheadLog): Promise<void> {
     if (isPlanned) return;
     isPlanned = true;
     await sleep(BURST_MS);

@@ -32,7 +32,7 @@ it("keeps the log small during heavy writing", async () => {
   const warn = vi.spyOn(console, "warn");
   const { store, write, logMb } = open("much", thread.script);
   for (let n = 0; n < 60; n++) {
-    await store.turnToWrite();
+    await store.waitForWriteTurn();
     write();
   }
   expect(logMb()).toBeLessThan(30);
@@ -44,7 +44,7 @@ it("loses nothing, whenever the store is closed", async () => {
   for (let round = 1; round <= 4; round++) {
     const { store, write } = open("closed", thread.script);
     for (let n = 0; n < 30; n++) write();
-    const turn = store.turnToWrite();
+    const turn = store.waitForWriteTurn();
     await new Promise((resolve) => setTimeout(resolve, round * 10));
     store.close();
     await turn;
@@ -59,7 +59,7 @@ it("keeps writing when the thread can't start", async () => {
   const warn = vi.spyOn(console, "warn").mockReturnValue();
   const { store, write, count } = open("alone", join(folder, "missing.mjs"));
   for (let n = 0; n < 30; n++) write();
-  await store.turnToWrite();
+  await store.waitForWriteTurn();
   expect(count()).toBe(30);
   expect(warn).toHaveBeenCalled();
   store.close();

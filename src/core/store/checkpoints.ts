@@ -1,12 +1,12 @@
 import { statSync } from "node:fs";
-import { onThread } from "../workerThreads/workThread";
-import { FREE, type Log, RUNNING, STOPPED } from "./checkpointState";
+import { createThreadProxy } from "../workerThreads/workThread";
+import { FREE, RUNNING, STOPPED, type WriteAheadLog } from "./checkpointState";
 import type { CheckpointWork } from "./checkpointThread";
 
-/** The log size at which folding it in becomes worthwhile. */
-const WORTHWHILE_BYTES = 4 * 1024 * 1024;
+/** The log size from which a checkpoint is worthwhile. */
+const CHECKPOINT_BYTES_MIN = 4 * 1024 * 1024;
 /** SQLite truncates the log file to this size when it begins to reuse it. */
-export const LOG_AT_REST_BYTES = WORTHWHILE_BYTES / 2;
+export const TRUNCATED_LOG_BYTES = CHECKPOINT_BYTES_MIN / 2;
 /**
  * Above this size, long writes wait for a checkpoint. The log can't be reused while they go on, and truncating a large
  * one delays the next write by about 0.8 ms per MB.
@@ -16,37 +16,37 @@ const LOG_BYTES_MAX = 12 * 1024 * 1024;
 const NO_TIMEOUT_MS = 2 ** 31 - 1;
 
 /**
- * Folds the write-ahead log into the database on a thread of its own. SQLite would do it at the end of some
- * write, which would freeze the window.
+ * Runs checkpoints, which copy the write-ahead log into the database, on a thread of their own. Otherwise SQLite would
+ * run them at the end of some write, which would freeze the window.
  */
 export class Checkpoints {
-  private readonly log: Log;
+  private readonly log: WriteAheadLog;
   private readonly thread: CheckpointWork;
-  private folding: Promise<void> | null = null;
+  private runningCheckpoint: Promise<void> | null = null;
 
   /** `script` is the built `checkpointThread.ts`; the pragmas open the encrypted file. */
   constructor(script: string, path: string, pragmas: readonly string[]) {
     this.log = { path, pragmas, state: new Int32Array(new SharedArrayBuffer(4)) };
-    this.thread = onThread<CheckpointWork>(script, NO_TIMEOUT_MS);
+    this.thread = createThreadProxy<CheckpointWork>(script, NO_TIMEOUT_MS);
   }
 
   /** Call after a write. */
   afterWrite(): void {
-    if (this.logBytes() >= WORTHWHILE_BYTES) this.thread.checkpointSoon(this.log).catch(warn);
+    if (this.logBytes() >= CHECKPOINT_BYTES_MIN) this.thread.checkpointSoon(this.log).catch(warn);
   }
 
   /** Resolves when the log has room for more. Concurrent calls share one wait. */
   async waitForRoom(): Promise<void> {
     if (this.logBytes() < LOG_BYTES_MAX) return;
-    this.folding ??= this.foldIn().finally(() => {
-      this.folding = null;
+    this.runningCheckpoint ??= this.checkpointFully().finally(() => {
+      this.runningCheckpoint = null;
     });
-    await this.folding;
+    await this.runningCheckpoint;
   }
 
-  private async foldIn(): Promise<void> {
+  private async checkpointFully(): Promise<void> {
     try {
-      while (!(await this.thread.fold(this.log)));
+      while (!(await this.thread.checkpointNow(this.log)));
     } catch (error) {
       // Keep writing: a large log is better than a failed write.
       warn(error);

@@ -1,6 +1,6 @@
 import { existsSync, rmSync } from "node:fs";
 import Database from "better-sqlite3-multiple-ciphers";
-import { LOG_AT_REST_BYTES } from "./checkpoints";
+import { TRUNCATED_LOG_BYTES } from "./checkpoints";
 import { applyKey, encryptInPlace, HEX_KEY, plainCopyOf } from "./encryption";
 import { ensureIdentifierIndex } from "./identifierIndex";
 import { ensureMessageCounts } from "./messageCounts";
@@ -11,7 +11,7 @@ export type Connection = Database.Database;
 export interface StoreOptions {
   /** 64 hexadecimal digits; without one the file is plaintext. */
   key?: string;
-  /** The built `checkpointThread.ts`. Without it, SQLite folds in the log during writes, which then take longer. */
+  /** The built `checkpointThread.ts`. Without it, SQLite runs checkpoints during writes, which then take longer. */
   checkpointThread?: string;
 }
 
@@ -29,7 +29,7 @@ export function openConnection(path: string, options: StoreOptions = {}): Connec
     connection.pragma("user_version");
     connection.pragma("journal_mode = WAL");
     connection.pragma("synchronous = NORMAL");
-    connection.pragma(`journal_size_limit = ${LOG_AT_REST_BYTES}`);
+    connection.pragma(`journal_size_limit = ${TRUNCATED_LOG_BYTES}`);
     // Normally the checkpoint thread does this. SQLite steps in at 1 GB (262,144 pages), in case the thread fails.
     if (options.checkpointThread) connection.pragma("wal_autocheckpoint = 262144");
     connection.pragma("foreign_keys = ON");
@@ -42,11 +42,11 @@ export function openConnection(path: string, options: StoreOptions = {}): Connec
     return connection;
   } catch (error) {
     connection.close();
-    throw explained(error, key !== undefined);
+    throw explainError(error, key !== undefined);
   }
 }
 
-function explained(error: unknown, keyed: boolean): unknown {
+function explainError(error: unknown, keyed: boolean): unknown {
   if (!(error instanceof Error) || !/not a database/i.test(error.message)) return error;
   return new Error(
     keyed

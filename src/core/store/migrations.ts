@@ -1,4 +1,4 @@
-import { SENDER } from "./senderSql";
+import { SENDER_EMAIL } from "./senderSql";
 
 /**
  * The schema, as the scripts that made it. `user_version` counts how many have run, so a script
@@ -522,7 +522,7 @@ export const TUNING_INDEXES = `
   DROP INDEX IF EXISTS idx_messages_folder_date;
   DROP INDEX IF EXISTS idx_messages_account_date;
   DROP INDEX IF EXISTS idx_messages_folder_seen;
-  CREATE INDEX IF NOT EXISTS idx_tune_sorted_sender ON messages(${SENDER}) WHERE category NOT IN ('primary', '');
+  CREATE INDEX IF NOT EXISTS idx_tune_sorted_sender ON messages(${SENDER_EMAIL}) WHERE category NOT IN ('primary', '');
   CREATE INDEX IF NOT EXISTS idx_tune_deleted ON messages(folder_id) WHERE deleted = 1;
   CREATE INDEX IF NOT EXISTS idx_tune_unread ON messages(folder_id, sort_date DESC) WHERE seen = 0;
   CREATE INDEX IF NOT EXISTS idx_tune_unread_tab ON messages(folder_id, category) WHERE seen = 0 AND deleted = 0;

@@ -14,7 +14,7 @@ export interface OrderedTable<T> {
   toRecord: (row: Row) => T;
   toRow: (record: T) => Record<string, unknown>;
   /** Decides between records that share a position. */
-  ties: string;
+  tieBreaker: string;
   /** Columns that keep the value of the first save. */
   fixed?: readonly string[];
 }
@@ -28,8 +28,11 @@ export class OrderedRows<T extends OrderedRecord> {
 
   /** With an account, also lists the records that apply to every account. */
   list(accountId?: string): T[] {
-    const { name, ties, toRecord } = this.table;
-    const records = this.store.stmt(`SELECT * FROM ${name} ORDER BY position, ${ties}`).all().map(toRecord);
+    const { name, tieBreaker, toRecord } = this.table;
+    const records = this.store
+      .stmt(`SELECT * FROM ${name} ORDER BY position, ${tieBreaker}`)
+      .all()
+      .map(toRecord);
     return accountId === undefined
       ? records
       : records.filter((record) => record.accountId === null || record.accountId === accountId);

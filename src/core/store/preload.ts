@@ -14,7 +14,7 @@ export class Preload {
     private readonly add: (row: Row) => void,
   ) {}
 
-  async inSteps(size: number): Promise<void> {
+  async readInSteps(size: number): Promise<void> {
     while (!this.isComplete) {
       this.readNext(size);
       await nextTurn();

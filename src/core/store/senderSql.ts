@@ -1,10 +1,11 @@
 /** The lower-cased sender address of a row of `messages`; an index lists it, so use exactly this text. */
-export const SENDER = "CASE WHEN json_valid(from_json) THEN lower(json_extract(from_json, '$.email')) END";
+export const SENDER_EMAIL =
+  "CASE WHEN json_valid(from_json) THEN lower(json_extract(from_json, '$.email')) END";
 
 /**
  * The messages whose sender contains the words of an address or domain in order, from the full-text index.
  * "x.org" also matches "a@x.org.uk", so the address itself must still be compared.
  */
-export const SENDER_HOLDS = "SELECT rowid FROM messages_fts WHERE messages_fts MATCH 'sender : ' || ?";
+export const ROWIDS_BY_SENDER = "SELECT rowid FROM messages_fts WHERE messages_fts MATCH 'sender : ' || ?";
 
-export const phrase = (text: string): string => `"${text.replaceAll('"', '""')}"`;
+export const toFtsPhrase = (text: string): string => `"${text.replaceAll('"', '""')}"`;

@@ -1,4 +1,4 @@
-import { HOSTS, isLegacyHost } from "../../common/hosts";
+import { HOSTS, isLegacyUrl } from "../../common/hosts";
 import { type AppSettings, DEFAULT_SETTINGS } from "../../common/records/settings";
 import { clampTransparency, THEME_MODES } from "../../common/theme";
 import { json, parse } from "./rows";
@@ -63,7 +63,7 @@ export function deleteKv(store: Store, key: string): void {
 function aiPreferences(stored: unknown): AppSettings["ai"] {
   const defaults = DEFAULT_SETTINGS.ai;
   const ai = withDefaults(defaults, stored);
-  // The gateway mode's former name.
+  // The name of the gateway mode in earlier versions.
   if ((ai.mode as string) === "zm47") ai.mode = "nuvelo";
   return {
     ...ai,
@@ -94,10 +94,10 @@ function migrateThemeSettings(settings: Loose): Loose {
 
 function migrateHostSettings(settings: Loose): Loose {
   const migrated = { ...settings };
-  if (isLegacyHost("tracking", String(settings.trackingServiceUrl ?? ""))) {
+  if (isLegacyUrl("tracking", String(settings.trackingServiceUrl ?? ""))) {
     migrated.trackingServiceUrl = HOSTS.tracking;
   }
-  if (isRecord(settings.ai) && isLegacyHost("ai", String(settings.ai.gatewayUrl ?? ""))) {
+  if (isRecord(settings.ai) && isLegacyUrl("ai", String(settings.ai.gatewayUrl ?? ""))) {
     migrated.ai = { ...settings.ai, gatewayUrl: HOSTS.ai };
   }
   return migrated;

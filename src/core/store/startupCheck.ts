@@ -64,7 +64,7 @@ export function prepareMailDb<Db>(options: StartupOptions<Db>): OpenedDb<Db> {
     const movedTo = moveDbAside(path, stamp);
     return { ...openWithNewKey(), recovered: { movedTo } };
   };
-  const worthless = () => shouldResetUnreadableDb(secrets.count("account:"), file);
+  const canStartOver = () => shouldResetUnreadableDb(secrets.count("account:"), file);
 
   if (stored.state === "ok" && HEX_KEY.test(stored.value)) {
     try {
@@ -72,12 +72,12 @@ export function prepareMailDb<Db>(options: StartupOptions<Db>): OpenedDb<Db> {
     } catch (error) {
       const message = errorText(error);
       if (!isUnreadableDbError(message)) throw new DbStartupError("other", message);
-      if (!worthless()) throw new DbStartupError(isDamage(message) ? "damaged" : "key-mismatch", message);
+      if (!canStartOver()) throw new DbStartupError(isDamage(message) ? "damaged" : "key-mismatch", message);
       return startOver();
     }
   }
   if (file.bytes === 0 || !file.exists || file.plaintext) return { ...openWithNewKey(), recovered: null };
-  if (worthless()) return startOver();
+  if (canStartOver()) return startOver();
   if (stored.state === "unreadable" && stored.isKeyringLocked) {
     throw new DbStartupError("key-closed", "the keyring with the key for the mail cache does not answer");
   }

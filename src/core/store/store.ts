@@ -1,4 +1,4 @@
-import { inTurns, nextTurn } from "../turns";
+import { nextTurn, processInTurns } from "../turns";
 import { Checkpoints } from "./checkpoints";
 import { type Connection, openConnection, type StoreOptions } from "./connection";
 import { keyPragmas } from "./encryption";
@@ -31,16 +31,16 @@ export class Store {
   }
 
   /** Writes a long list in batches, each all or nothing and in a turn of its own. */
-  async writeInTurns<T>(items: readonly T[], least: number, write: (batch: T[]) => void): Promise<void> {
+  async writeInTurns<T>(items: readonly T[], batchMin: number, write: (batch: T[]) => void): Promise<void> {
     const writeBatch = (batch: T[]) => this.transaction(() => write(batch));
-    await inTurns(items, least, writeBatch, () => this.turnToWrite());
+    await processInTurns(items, batchMin, writeBatch, () => this.waitForWriteTurn());
   }
 
   /**
    * The next turn for a long write that isn't a list. It waits while the write-ahead log is full, since the
    * log would otherwise grow for as long as the writing continues.
    */
-  async turnToWrite(): Promise<void> {
+  async waitForWriteTurn(): Promise<void> {
     await this.checkpoints?.waitForRoom();
     await nextTurn();
   }

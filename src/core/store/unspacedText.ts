@@ -21,7 +21,7 @@ export function toIndexText(text: string): string {
 /** Puts spaces between the words of a short text, such as a question, and changes nothing else. */
 export const insertSpaces = (text: string): string => text.replace(PIECES, withBlanks);
 
-export const endsUnspaced = (word: string): boolean => UNFINISHED.test(word);
+export const endsInUnspacedScript = (word: string): boolean => UNFINISHED.test(word);
 
 function withBlanks(piece: string): string {
   const words = Array.from(segmenter.segment(piece.normalize("NFC")), ({ segment }) => segment);

@@ -4,7 +4,7 @@ import { bool, flag, nullableStr, num, str } from "../store/rows";
 
 export const TEMPLATES: OrderedTable<Template> = {
   name: "templates",
-  ties: "updated_at",
+  tieBreaker: "updated_at",
   toRecord: (row) => ({
     id: str(row.id),
     accountId: nullableStr(row.account_id),

@@ -26,7 +26,7 @@ function statusOf(event: TrackingEvent): ReadStatus {
 }
 
 /** Whether the event says more than is known already. */
-export const isRise = (event: TrackingEvent, known: string): boolean =>
+export const raisesStatus = (event: TrackingEvent, known: string): boolean =>
   READ_STATUSES.indexOf(statusOf(event)) > READ_STATUSES.indexOf(known as ReadStatus);
 
 /** The highest status any event reaches, and the earliest event that reaches it. */

@@ -9,7 +9,7 @@ import type {
 import { DAY_MS } from "../../common/time";
 import { bool, flag, json, nullableStr, num, type Row, str } from "../store/rows";
 import type { Store } from "../store/store";
-import { isRise, rankEvents } from "./readStatus";
+import { raisesStatus, rankEvents } from "./readStatus";
 
 /** Per recipient. */
 const EVENTS_MAX = 200;
@@ -143,7 +143,7 @@ export class TrackingStore {
   addEvent(event: TrackingEvent): { changed: boolean; recipient: TrackedRecipient } | null {
     const token = event.recipientToken;
     const before = this.store.stmt("SELECT status FROM tracked_recipients WHERE token = ?").get(token);
-    if (!before || (this.hasMany(token) && !isRise(event, str(before.status)))) return null;
+    if (!before || (this.hasMaxEvents(token) && !raisesStatus(event, str(before.status)))) return null;
     this.store.transaction(() => {
       this.store
         .stmt(
@@ -172,7 +172,7 @@ export class TrackingStore {
     return recipient && { changed: recipient.status !== before.status, recipient };
   }
 
-  private hasMany(token: string): boolean {
+  private hasMaxEvents(token: string): boolean {
     const row = this.store.stmt("SELECT COUNT(*) AS n FROM tracking_events WHERE token = ?").get(token);
     return num(row?.n) >= EVENTS_MAX;
   }

@@ -18,7 +18,7 @@ import {
 /** The one way to write and read cached attachments, which are stored encrypted. */
 export class AttachmentVault {
   private readonly key: Buffer;
-  private readonly trust: ReadPolicy;
+  private readonly readPolicy: ReadPolicy;
   private readonly writeKey: Buffer;
   private readonly materialized = new Map<string, string>();
   private readonly copying = new Map<string, Promise<string>>();
@@ -31,7 +31,7 @@ export class AttachmentVault {
     options: { writeSalt?: string | undefined } = {},
   ) {
     this.key = deriveAttachmentKey(dbKeyHex);
-    this.trust = { keys: [this.key, ...deriveLegacyAttachmentKeys(dbKeyHex)], allowsUnencrypted: true };
+    this.readPolicy = { keys: [this.key, ...deriveLegacyAttachmentKeys(dbKeyHex)], allowsUnencrypted: true };
     this.writeKey = options.writeSalt ? deriveAttachmentKey(dbKeyHex, options.writeSalt) : this.key;
     rmSync(tempDir, { recursive: true, force: true });
     mkdirSync(tempDir, { recursive: true, mode: 0o700 });
@@ -43,7 +43,7 @@ export class AttachmentVault {
 
   /** Call once all files are encrypted: any plain file after that wasn't written by this program. */
   refuseUnencrypted(): void {
-    this.trust.allowsUnencrypted = false;
+    this.readPolicy.allowsUnencrypted = false;
   }
 
   /** Encrypts everything in a folder that an earlier version left in plain text. Fails if a file stays as it was. */
@@ -58,13 +58,13 @@ export class AttachmentVault {
     }
   }
 
-  holds(storedPath: string): boolean {
+  hasFile(storedPath: string): boolean {
     return existsSync(this.remap(storedPath));
   }
 
   async readBytes(storedPath: string): Promise<Buffer> {
     const path = this.remap(storedPath);
-    const bytes = await readAttachment(this.trust, path);
+    const bytes = await readAttachment(this.readPolicy, path);
     this.encryptInBackground(path);
     return bytes;
   }
@@ -84,7 +84,7 @@ export class AttachmentVault {
   }
 
   async exportTo(storedPath: string, destination: string): Promise<void> {
-    await decryptToFile(this.trust, this.remap(storedPath), destination);
+    await decryptToFile(this.readPolicy, this.remap(storedPath), destination);
   }
 
   cleanup(): void {
@@ -102,7 +102,7 @@ export class AttachmentVault {
     const folder = join(this.tempDir, attachmentId.replace(/[^A-Za-z0-9-]/g, "_"));
     const copy = join(folder, safeName(filename));
     mkdirSync(folder, { recursive: true });
-    await decryptToFile(this.trust, path, copy);
+    await decryptToFile(this.readPolicy, path, copy);
     this.encryptInBackground(path);
     this.materialized.set(attachmentId, copy);
     return copy;
@@ -110,7 +110,7 @@ export class AttachmentVault {
 
   /** Encrypts a file that an earlier version left in plain text; a failure is tried again at the next read. */
   private encryptInBackground(path: string): void {
-    if (this.trust.allowsUnencrypted) this.encrypt(path).catch(() => undefined);
+    if (this.readPolicy.allowsUnencrypted) this.encrypt(path).catch(() => undefined);
   }
 
   private async encrypt(path: string): Promise<void> {

@@ -2,7 +2,7 @@ import { parentPort } from "node:worker_threads";
 import { CodedError } from "../../common/codedError";
 import type { Failure, Job, Reply, Work } from "./workThread";
 
-/** Runs these functions for the thread that called `onThread`. */
+/** Runs these functions for the thread that called `createThreadProxy`. */
 export function serveWork(work: Work): void {
   parentPort?.on("message", async ({ id, name, args }: Job) => {
     const reply: Reply = await work[name]!(...(args as never[])).then(

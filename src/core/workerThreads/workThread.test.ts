@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { onThread } from "./workThread";
+import { createThreadProxy } from "./workThread";
 
 const SCRIPT = `
   import { parentPort } from "node:worker_threads";
@@ -17,7 +17,7 @@ it("fails the job that blocks or kills the thread, and still runs the others", a
   const folder = mkdtempSync(join(tmpdir(), "thread-"));
   const script = join(folder, "thread.mjs");
   writeFileSync(script, SCRIPT);
-  const work = onThread<Record<string, () => Promise<unknown>>>(script, 4000);
+  const work = createThreadProxy<Record<string, () => Promise<unknown>>>(script, 4000);
   const ends = await Promise.allSettled([
     work.first!(),
     work.hang!(),

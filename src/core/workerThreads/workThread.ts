@@ -31,7 +31,7 @@ const JOB_TIMEOUT_MS = 120_000;
  * The functions of a thread that starts with the first call; its script hands them to `serveWork`. A job that
  * kills the thread, or blocks it for too long, fails; the others continue on a new thread.
  */
-export function onThread<W extends Work>(script: string, timeoutMs = JOB_TIMEOUT_MS): W {
+export function createThreadProxy<W extends Work>(script: string, timeoutMs = JOB_TIMEOUT_MS): W {
   const thread = new WorkThread(script, timeoutMs);
   // Any name works: importing the script to list its functions would load the very libraries that belong on
   // the thread.

@@ -13,7 +13,7 @@ export interface BrowserOptions {
   crashDumps: string;
   windowClass: string;
   /** The first window's address. */
-  address: string;
+  url: string;
   size: { width: number; height: number };
   /** The port of the local proxy for all of the browser's requests. Without it, the browser has the network. */
   proxy?: number;
@@ -84,7 +84,7 @@ const DISABLED_FEATURES = [
 function switches(options: BrowserOptions): string[] {
   const list = [
     "--remote-debugging-pipe",
-    `--app=${options.address}`,
+    `--app=${options.url}`,
     `--user-data-dir=${options.profile}`,
     `--class=${options.windowClass}`,
     "--ozone-platform=x11",

@@ -8,7 +8,7 @@ const READ_TIMEOUT_MS = 1000;
 export class XClipboard implements Clipboard {
   private readonly window: number;
   private text = "";
-  private owner = false;
+  private isOwner = false;
 
   constructor(private readonly display: Display) {
     this.window = display.x.AllocID();
@@ -18,19 +18,19 @@ export class XClipboard implements Clipboard {
 
   write(text: string): void {
     this.text = text;
-    this.owner = true;
+    this.isOwner = true;
     this.display.x.SetSelectionOwner(this.window, this.display.atoms.CLIPBOARD);
   }
 
   clear(): void {
     this.text = "";
-    this.owner = false;
+    this.isOwner = false;
     this.display.x.SetSelectionOwner(0, this.display.atoms.CLIPBOARD);
   }
 
   /** "" when the clipboard holds no text or its owner doesn't answer. */
   read(): Promise<string> {
-    if (this.owner) return Promise.resolve(this.text);
+    if (this.isOwner) return Promise.resolve(this.text);
     const { CLIPBOARD, UTF8_STRING, NUVELO_SELECTION } = this.display.atoms;
     return new Promise((resolve) => {
       const finish = (text: string) => {
@@ -46,7 +46,7 @@ export class XClipboard implements Clipboard {
         finish(
           property === 0
             ? ""
-            : (await this.display.property(this.window, "NUVELO_SELECTION")).toString("utf8"),
+            : (await this.display.readProperty(this.window, "NUVELO_SELECTION")).toString("utf8"),
         );
       });
       this.display.x.ConvertSelection(this.window, CLIPBOARD, UTF8_STRING, NUVELO_SELECTION);
@@ -54,7 +54,7 @@ export class XClipboard implements Clipboard {
   }
 
   private answer(event: XEvent): void {
-    if (event.name === "SelectionClear") this.owner = false;
+    if (event.name === "SelectionClear") this.isOwner = false;
     if (event.name !== "SelectionRequest") return;
     const request = event as SelectionRequest;
     const { ATOM, TARGETS, UTF8_STRING } = this.display.atoms;

@@ -71,7 +71,7 @@ export class DBus {
     return new DBus(process.env.DBUS_SYSTEM_BUS_ADDRESS ?? "unix:path=/var/run/dbus/system_bus_socket");
   }
 
-  get usable(): boolean {
+  get isUsable(): boolean {
     return this.broken === null;
   }
 
@@ -80,7 +80,7 @@ export class DBus {
     return this.client?.name ?? "";
   }
 
-  call(message: Message, limitMs = CALL_TIMEOUT_MS): Promise<unknown[]> {
+  call(message: Message, timeoutMs = CALL_TIMEOUT_MS): Promise<unknown[]> {
     return new Promise((resolve, reject) => {
       if (this.broken) return reject(this.broken);
       const fail = (error: Error) => {
@@ -89,7 +89,7 @@ export class DBus {
         reject(error);
       };
       // Calls get no answer when the bus dies.
-      const timer = setTimeout(() => fail(new Error(`${message.member} got no answer`)), limitMs).unref();
+      const timer = setTimeout(() => fail(new Error(`${message.member} got no answer`)), timeoutMs).unref();
       this.pending.add(fail);
       this.client!.invoke(message, (error, ...body) => {
         if (error) return fail(Object.assign(new Error(error.message || error.name), { name: error.name }));

@@ -61,8 +61,8 @@ export class DevTools {
     input: Readable,
   ) {
     input.on("data", (chunk: Buffer) => this.read(chunk));
-    input.on("close", () => this.end());
-    output.on("error", () => this.end());
+    input.on("close", () => this.rejectCalls());
+    output.on("error", () => this.rejectCalls());
   }
 
   session(id: string): DevToolsSession {
@@ -82,16 +82,16 @@ export class DevTools {
 
   private read(chunk: Buffer): void {
     let start = 0;
-    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
-      const message = Buffer.concat([...this.parts, chunk.subarray(start, end)]);
+    for (let rejectCalls = chunk.indexOf(0); rejectCalls >= 0; rejectCalls = chunk.indexOf(0, start)) {
+      const message = Buffer.concat([...this.parts, chunk.subarray(start, rejectCalls)]);
       this.parts = [];
-      start = end + 1;
-      this.take(JSON.parse(message.toString()) as Message);
+      start = rejectCalls + 1;
+      this.handleMessage(JSON.parse(message.toString()) as Message);
     }
     if (start < chunk.length) this.parts.push(chunk.subarray(start));
   }
 
-  private take({ id, sessionId, method, params, result, error }: Message): void {
+  private handleMessage({ id, sessionId, method, params, result, error }: Message): void {
     if (method) {
       this.sessions.get(sessionId)?.handle(method, params);
       return;
@@ -102,7 +102,7 @@ export class DevTools {
     else call?.resolve(result as never);
   }
 
-  private end(): void {
+  private rejectCalls(): void {
     for (const call of this.calls.values()) call.reject(new Error("the window is gone"));
     this.calls.clear();
   }

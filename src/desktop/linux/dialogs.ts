@@ -19,7 +19,7 @@ type Options = [string, [string, unknown]][];
 
 /** Uses the session's own file dialogs. Falls back to `zenity`, which also shows the message boxes. */
 export class SystemDialogs implements Dialogs {
-  private readonly open = new Set<ChildProcess>();
+  private readonly openDialogs = new Set<ChildProcess>();
 
   constructor(
     private readonly bus: DBus,
@@ -33,17 +33,17 @@ export class SystemDialogs implements Dialogs {
     title = filters[0]?.name ?? "",
   }: Parameters<Dialogs["openFiles"]>[0] = {}): Promise<string[]> {
     const options: Options = [["multiple", ["b", multiple]]];
-    const chosen = await this.byPortal("OpenFile", title, [...options, ...portalFilters(filters)]);
+    const chosen = await this.choosePathsInPortal("OpenFile", title, [...options, ...portalFilters(filters)]);
     if (chosen) return chosen;
     const args = ["--file-selection", `--title=${title}`, ...zenityFilters(filters)];
     if (multiple) args.push("--multiple", "--separator=\n");
-    return (await this.zenity(args))?.split("\n").filter(Boolean) ?? [];
+    return (await this.runZenity(args))?.split("\n").filter(Boolean) ?? [];
   }
 
   async openFolder({ title }: { title: string }): Promise<string | null> {
-    const chosen = await this.byPortal("OpenFile", title, [["directory", ["b", true]]]);
+    const chosen = await this.choosePathsInPortal("OpenFile", title, [["directory", ["b", true]]]);
     if (chosen) return chosen[0] ?? null;
-    const path = await this.zenity(["--file-selection", "--directory", `--title=${title}`]);
+    const path = await this.runZenity(["--file-selection", "--directory", `--title=${title}`]);
     return path?.trimEnd() || null;
   }
 
@@ -52,12 +52,12 @@ export class SystemDialogs implements Dialogs {
     title = name,
     filters = [],
   }: Parameters<Dialogs["saveFile"]>[0]): Promise<string | null> {
-    const folder = saveFolder();
+    const folder = defaultSaveFolder();
     const options: Options = [
       ["current_name", ["s", name]],
       ["current_folder", ["ay", Buffer.from(`${folder}\0`)]],
     ];
-    const chosen = await this.byPortal("SaveFile", title, [...options, ...portalFilters(filters)]);
+    const chosen = await this.choosePathsInPortal("SaveFile", title, [...options, ...portalFilters(filters)]);
     if (chosen) return chosen[0] ?? null;
     const args = [
       "--file-selection",
@@ -66,25 +66,25 @@ export class SystemDialogs implements Dialogs {
       `--title=${title}`,
       `--filename=${join(folder, name)}`,
     ];
-    return (await this.zenity([...args, ...zenityFilters(filters)]))?.trimEnd() || null;
+    return (await this.runZenity([...args, ...zenityFilters(filters)]))?.trimEnd() || null;
   }
 
   async error(title: string, text: string): Promise<void> {
-    await this.zenity(["--error", "--no-markup", `--title=${title}`, `--text=${text}`]);
+    await this.runZenity(["--error", "--no-markup", `--title=${title}`, `--text=${text}`]);
   }
 
   async message({ title, message, detail }: Parameters<Dialogs["message"]>[0]): Promise<void> {
     const text = detail ? `${message}\n\n${detail}` : message;
-    await this.zenity(["--info", "--no-markup", `--title=${title}`, `--text=${text}`]);
+    await this.runZenity(["--info", "--no-markup", `--title=${title}`, `--text=${text}`]);
   }
 
   /** Cancels open dialogs. A portal does that automatically when we leave the bus. */
   close(): void {
-    for (const dialog of this.open) dialog.kill();
+    for (const dialog of this.openDialogs) dialog.kill();
   }
 
   /** Null when the session has no such dialog. */
-  private async byPortal(
+  private async choosePathsInPortal(
     member: "OpenFile" | "SaveFile",
     title: string,
     options: Options,
@@ -95,8 +95,8 @@ export class SystemDialogs implements Dialogs {
       // The reply's path contains our bus name, which is only known after the first call.
       await this.bus.call({ ...PORTAL, interface: "org.freedesktop.DBus.Peer", member: "Ping" });
       const sender = this.bus.name.slice(1).replaceAll(".", "_");
-      const place = `/org/freedesktop/portal/desktop/request/${sender}/${token}`;
-      const answer = this.portalAnswer(place);
+      const requestPath = `/org/freedesktop/portal/desktop/request/${sender}/${token}`;
+      const answer = this.waitForPortalResponse(requestPath);
       const body = [
         parent ? `x11:${parent.toString(16)}` : "",
         title,
@@ -109,26 +109,31 @@ export class SystemDialogs implements Dialogs {
     }
   }
 
-  private async portalAnswer(place: string): Promise<string[]> {
+  private async waitForPortalResponse(requestPath: string): Promise<string[]> {
     return new Promise((resolve) => {
-      const listening = this.bus.onSignal(place, "org.freedesktop.portal.Request", "Response", (body) => {
-        const [code, results] = body as [number, [string, unknown][]];
-        const uris = variantValue(results.find(([key]) => key === "uris")?.[1]) as string[] | undefined;
-        resolve(code === 0 ? (uris ?? []).map((uri) => fileURLToPath(uri)) : []);
-        void listening.then((stop) => stop());
-      });
+      const listening = this.bus.onSignal(
+        requestPath,
+        "org.freedesktop.portal.Request",
+        "Response",
+        (body) => {
+          const [code, results] = body as [number, [string, unknown][]];
+          const uris = variantValue(results.find(([key]) => key === "uris")?.[1]) as string[] | undefined;
+          resolve(code === 0 ? (uris ?? []).map((uri) => fileURLToPath(uri)) : []);
+          void listening.then((stop) => stop());
+        },
+      );
     });
   }
 
   /** Returns the user's choice, or null if they cancelled. */
-  private zenity(args: string[]): Promise<string | null> {
+  private runZenity(args: string[]): Promise<string | null> {
     const parent = this.parentWindow();
     if (parent) args.push(`--attach=${parent}`, "--modal");
     return new Promise((resolve, reject) => {
       const dialog = spawn("zenity", args, { stdio: ["ignore", "pipe", "ignore"] });
-      this.open.add(dialog);
+      this.openDialogs.add(dialog);
       // The file chooser of zenity ignores "--attach".
-      const letGo = parent && dialog.pid && this.display.keepInFront(dialog.pid, parent);
+      const stopKeepingInFront = parent && dialog.pid && this.display.keepInFront(dialog.pid, parent);
       let output = "";
       dialog.stdout.setEncoding("utf8").on("data", (text: string) => {
         output += text;
@@ -137,15 +142,15 @@ export class SystemDialogs implements Dialogs {
         reject(new CodedError("no-file-dialog", "No dialog can be shown: zenity is not installed")),
       );
       dialog.on("close", (code) => {
-        this.open.delete(dialog);
-        if (letGo) letGo();
+        this.openDialogs.delete(dialog);
+        if (stopKeepingInFront) stopKeepingInFront();
         resolve(code === 0 ? output : null);
       });
     });
   }
 }
 
-function saveFolder(): string {
+function defaultSaveFolder(): string {
   const downloads = join(homedir(), "Downloads");
   return existsSync(downloads) ? downloads : homedir();
 }

@@ -66,10 +66,10 @@ export class Display {
   }
 
   /** All open windows, whether a window manager controls them or not. */
-  async windows(): Promise<number[]> {
+  async listWindows(): Promise<number[]> {
     const [free, managed] = await Promise.all([
       ask<{ children: number[] }>((reply) => this.x.QueryTree(this.root, reply)),
-      this.numbers(this.root, "_NET_CLIENT_LIST"),
+      this.readNumbers(this.root, "_NET_CLIENT_LIST"),
     ]);
     return [...free.children, ...managed];
   }
@@ -91,27 +91,34 @@ export class Display {
   }
 
   /** Numbers that a property holds; empty when the window or the property is missing. */
-  async numbers(window: number, name: AtomName): Promise<number[]> {
-    const data = await this.property(window, name);
+  async readNumbers(window: number, name: AtomName): Promise<number[]> {
+    const data = await this.readProperty(window, name);
     return Array.from({ length: Math.floor(data.length / 4) }, (_, i) => data.readUInt32LE(i * 4));
   }
 
-  async title(window: number): Promise<string> {
-    return (await this.property(window, "_NET_WM_NAME")).toString("utf8");
+  async readTitle(window: number): Promise<string> {
+    return (await this.readProperty(window, "_NET_WM_NAME")).toString("utf8");
   }
 
-  setTitle(window: number, title: string): void {
-    this.x.ChangeProperty(0, window, this.atoms._NET_WM_NAME, this.atoms.UTF8_STRING, 8, Buffer.from(title));
+  setTitle(window: number, readTitle: string): void {
+    this.x.ChangeProperty(
+      0,
+      window,
+      this.atoms._NET_WM_NAME,
+      this.atoms.UTF8_STRING,
+      8,
+      Buffer.from(readTitle),
+    );
   }
 
   /** The bytes of a property; none when the window or the property is missing. */
-  async property(window: number, name: AtomName): Promise<Buffer> {
+  async readProperty(window: number, name: AtomName): Promise<Buffer> {
     const length = 256 * 1024;
     try {
-      const property = await ask<{ data: Buffer }>((reply) =>
+      const readProperty = await ask<{ data: Buffer }>((reply) =>
         this.x.GetProperty(0, window, this.atoms[name], 0, 0, length, reply),
       );
-      return property.data;
+      return readProperty.data;
     } catch {
       return Buffer.alloc(0);
     }
@@ -178,10 +185,10 @@ export class Display {
   keepInFront(pid: number, parent: number): () => void {
     return this.onEvent(async (event) => {
       if (!this.isProperty(event, "_NET_CLIENT_LIST")) return;
-      for (const window of await this.numbers(this.root, "_NET_CLIENT_LIST")) {
-        const [owner] = await this.numbers(window, "_NET_WM_PID");
+      for (const window of await this.readNumbers(this.root, "_NET_CLIENT_LIST")) {
+        const [owner] = await this.readNumbers(window, "_NET_WM_PID");
         // A prompt that the dialog itself opens stays attached to the dialog.
-        if (owner !== pid || (await this.numbers(window, "WM_TRANSIENT_FOR")).length > 0) continue;
+        if (owner !== pid || (await this.readNumbers(window, "WM_TRANSIENT_FOR")).length > 0) continue;
         this.x.ChangeProperty(0, window, this.atoms.WM_TRANSIENT_FOR, this.atoms.WINDOW, 32, [parent]);
       }
     });
@@ -195,7 +202,7 @@ export class Display {
 
   async setMinimumSize(window: number, width: number, height: number): Promise<void> {
     const minimumSize = 16;
-    const hints = await this.numbers(window, "WM_NORMAL_HINTS");
+    const hints = await this.readNumbers(window, "WM_NORMAL_HINTS");
     const wanted = Array.from({ length: 18 }, (_, i) => hints[i] ?? 0);
     wanted[0]! |= minimumSize;
     wanted[5] = width;

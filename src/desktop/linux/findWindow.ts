@@ -27,13 +27,13 @@ export function findWindow(
   };
 
   const check = async (id: number) => {
-    const [owner] = await display.numbers(id, "_NET_WM_PID");
+    const [owner] = await display.readNumbers(id, "_NET_WM_PID");
     if (isOver || owner === undefined || owner !== pid()) return;
     stop();
     onFound(id);
   };
 
   // A fast browser may have shown its window before we started to listen.
-  void display.windows().then((windows) => windows.forEach((id) => void checkOnceMapped(id)));
+  void display.listWindows().then((windows) => windows.forEach((id) => void checkOnceMapped(id)));
   return stop;
 }

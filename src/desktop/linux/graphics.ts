@@ -2,7 +2,7 @@ import type { Protocol } from "devtools-protocol";
 import type { GraphicsDevice } from "../desktop";
 
 /** The browser reports "ANGLE (maker, card, driver)". */
-const THROUGH_LAYER = /^ANGLE \([^,]*, (.+), [^,]*\)$/;
+const ANGLE_NAME = /^ANGLE \([^,]*, (.+), [^,]*\)$/;
 /** Software rendering, without a graphics card. */
 const SOFTWARE = /llvmpipe|softpipe|swiftshader/i;
 
@@ -19,7 +19,7 @@ export const graphicsDevices = (devices: readonly Protocol.SystemInfo.GPUDevice[
   });
 
 function cardName({ vendorString, deviceString, driverVendor }: Protocol.SystemInfo.GPUDevice): string {
-  const [, card] = THROUGH_LAYER.exec(deviceString) ?? [];
+  const [, card] = ANGLE_NAME.exec(deviceString) ?? [];
   // Text in brackets or after a slash describes the driver.
   if (card) return card.replace(/(?: \(|\/).*/, "");
   return `${vendorString} ${deviceString}`.trim() || driverVendor;

@@ -133,11 +133,11 @@ async function build(folder: string, signal: AbortSignal): Promise<void> {
   const errors = text(child.stderr!);
   const [code] = await once(child, "close");
   signal.removeEventListener("abort", stop);
-  if (code !== 0) throw new Error(`The update could not be built: ${whatWentWrong(await errors)}`);
+  if (code !== 0) throw new Error(`The update could not be built: ${findErrorMessage(await errors)}`);
 }
 
 /** Extracts the error message from a stack trace. */
-const whatWentWrong = (errors: string) => /\b\w*Error: .*$/m.exec(errors)?.[0] ?? errors.trim();
+const findErrorMessage = (errors: string) => /\b\w*Error: .*$/m.exec(errors)?.[0] ?? errors.trim();
 
 const runningProgram = () => join(dirname(process.argv[1]!), "..", "..");
 

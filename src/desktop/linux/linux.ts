@@ -15,10 +15,10 @@ import { windowIcon } from "./icon";
 import { SourceInstaller } from "./installer";
 import { browserProgram, ownWordsFile, startMainBrowser } from "./mainBrowser";
 import { BusNotifications } from "./notifications";
-import { openAddress, openPath, setLoginItem } from "./openOutside";
-import { ownWords } from "./ownWords";
+import { openPath, openUrl, setLoginItem } from "./openOutside";
 import { PAGE_ORIGIN, type PageServer } from "./pageServer";
 import type { PageWindowHost } from "./pageWindow";
+import { personalDictionary } from "./personalDictionary";
 import type { RequestHandler } from "./requests";
 import { MasterKeyProtector } from "./secrets";
 import { isOnline, watchSession } from "./session";
@@ -64,7 +64,7 @@ export async function openLinuxDesktop(
     const isLarge = found.body.length > PIPED_BYTES_MAX;
     return isLarge && !pageServer.isBypassed ? { loadFrom: pageServer.serveOnce(found) } : found;
   };
-  const words = ownWords(ownWordsFile(options));
+  const words = personalDictionary(ownWordsFile(options));
   const spelling = new SpellChecker(options.spellingThread, words);
   const host: PageWindowHost = {
     display,
@@ -72,8 +72,8 @@ export async function openLinuxDesktop(
     automated,
     browser: { program, windowClass: id, crashDumps: options.crashDumps },
     // Pages may only open web addresses.
-    openAddress: (address) => {
-      if (/^https?:/i.test(address)) desktop.openAddress(address);
+    openUrl: (address) => {
+      if (/^https?:/i.test(address)) desktop.openUrl(address);
     },
   };
   const dialogs = new SystemDialogs(session, display, () => mainWindow?.windowId ?? null);
@@ -140,8 +140,8 @@ export async function openLinuxDesktop(
     hasTray: () => isTrayOffered(session),
     createTray: (trayOptions) => new BusTray(DBus.session(), { name, id, icon: options.icon }, trayOptions),
 
-    openAddress: (address) => {
-      if (!automated) openAddress(address);
+    openUrl: (address) => {
+      if (!automated) openUrl(address);
     },
     openPath,
     setLoginItem,

@@ -2,8 +2,8 @@ import { join } from "node:path";
 import type { DesktopOptions, WindowOptions } from "../desktop";
 import { type Browser, startBrowser } from "./browser";
 import { findBrowser } from "./findBrowser.mjs";
-import { ownWords } from "./ownWords";
 import { PAGE_ORIGIN, type PageServer } from "./pageServer";
+import { personalDictionary } from "./personalDictionary";
 
 /** The browser on this machine that draws our windows. */
 export function browserProgram(options: DesktopOptions): string {
@@ -32,8 +32,10 @@ export function startMainBrowser(
     windowClass: options.id,
     profile: windowProfile(options),
     crashDumps: options.crashDumps,
-    spelling: dictionaries ? { dictionaries, ownWords: ownWords(ownWordsFile(options)).list() } : undefined,
-    address: `${PAGE_ORIGIN}/`,
+    spelling: dictionaries
+      ? { dictionaries, ownWords: personalDictionary(ownWordsFile(options)).list() }
+      : undefined,
+    url: `${PAGE_ORIGIN}/`,
     size: { width: window.width, height: window.height },
     proxy: pageServer.port,
     debuggingPort,

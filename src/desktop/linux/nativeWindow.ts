@@ -85,7 +85,7 @@ export class NativeWindow {
 
   private hideNow(id: number): void {
     // The display replies in order, so this reads the states from before the window is withdrawn.
-    void this.display.numbers(id, "_NET_WM_STATE").then((states) => (this.lastStates = states));
+    void this.display.readNumbers(id, "_NET_WM_STATE").then((states) => (this.lastStates = states));
     this.withdraw(id);
   }
 
@@ -121,7 +121,7 @@ export class NativeWindow {
   private async adopt(id: number): Promise<void> {
     this.id = id;
     if (this.options.onEscape) this.catchEscape(true);
-    const prepared = [this.applyMinimum(), this.keepIcon(), this.keepTitle()];
+    const prepared = [this.applyMinimum(), this.restoreIcon(), this.restoreTitle()];
     this.withdraw(id);
     await Promise.all(prepared);
   }
@@ -135,8 +135,8 @@ export class NativeWindow {
     const moved = event.name === "MapNotify" || event.name === "UnmapNotify";
     if (moved || this.display.isProperty(event, "WM_STATE")) await this.readState();
     // The browser replaces our icon with the page's favicon.
-    if (this.display.isProperty(event, "_NET_WM_ICON")) await this.keepIcon();
-    if (this.display.isProperty(event, "_NET_WM_NAME")) await this.keepTitle();
+    if (this.display.isProperty(event, "_NET_WM_ICON")) await this.restoreIcon();
+    if (this.display.isProperty(event, "_NET_WM_NAME")) await this.restoreTitle();
   }
 
   private async applyMinimum(): Promise<void> {
@@ -148,20 +148,20 @@ export class NativeWindow {
     await this.display.setMinimumSize(this.id, pixels(minimum.width, width), pixels(minimum.height, height));
   }
 
-  private async keepIcon(): Promise<void> {
+  private async restoreIcon(): Promise<void> {
     const { icon } = this.options;
-    const [width] = await this.display.numbers(this.id!, "_NET_WM_ICON");
+    const [width] = await this.display.readNumbers(this.id!, "_NET_WM_ICON");
     if (icon.length > 0 && width !== icon[0]) this.display.setIcon(this.id!, icon);
   }
 
-  async keepTitle(): Promise<void> {
+  async restoreTitle(): Promise<void> {
     const title = this.options.title?.();
     if (title === undefined || this.id === null) return;
-    if ((await this.display.title(this.id)) !== title) this.display.setTitle(this.id, title);
+    if ((await this.display.readTitle(this.id)) !== title) this.display.setTitle(this.id, title);
   }
 
   private async readState(): Promise<void> {
-    const [managed] = await this.display.numbers(this.id!, "WM_STATE");
+    const [managed] = await this.display.readNumbers(this.id!, "WM_STATE");
     const minimized = managed === 3;
     const shown = !minimized && (await this.display.isMapped(this.id!));
     this.change(minimized ? "minimized" : shown ? "shown" : "hidden");
@@ -181,7 +181,7 @@ export class NativeWindow {
   }
 
   private async readFocus(): Promise<void> {
-    const [active] = await this.display.numbers(this.display.root, "_NET_ACTIVE_WINDOW");
+    const [active] = await this.display.readNumbers(this.display.root, "_NET_ACTIVE_WINDOW");
     const focused = active === this.id;
     if (focused === this.focused) return;
     this.focused = focused;

@@ -30,7 +30,7 @@ export class BusNotifications implements Notifications {
   }
 
   available(): boolean {
-    return this.bus.usable;
+    return this.bus.isUsable;
   }
 
   show(notification: Notification): ShownNotification {

@@ -7,7 +7,7 @@ import type { LoginItem } from "../desktop";
 /** The opener may keep running along with the program it started. After this time it counts as a success. */
 const ACCEPTED_AFTER_MS = 3000;
 
-export function openAddress(address: string): void {
+export function openUrl(address: string): void {
   // Other schemes could start any program that registered itself for one.
   if (/^(https?|mailto):/i.test(address)) void open(address);
 }

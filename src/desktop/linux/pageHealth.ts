@@ -1,4 +1,4 @@
-import type { DrawingNote } from "../../common/records/drawing";
+import type { DrawingNote } from "../../common/records/suspects";
 import type { PageDelay, PageLoss } from "../desktop";
 import type { Browser } from "./browser";
 import type { DevToolsSession } from "./devtools";

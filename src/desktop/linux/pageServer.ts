@@ -24,7 +24,7 @@ const TYPES: Record<string, string> = {
 /** The page may run scripts and use local storage, but can't open windows or navigate a parent frame. */
 const SANDBOX = "sandbox allow-scripts allow-same-origin allow-forms allow-modals allow-downloads";
 
-/** An answer that the browser hasn't fetched by then belongs to a frame that is gone. */
+/** A response that the browser hasn't fetched by then belongs to a frame that is gone. */
 const SERVE_ONCE_MS = 30_000;
 
 /**
@@ -63,7 +63,7 @@ export class PageServer {
     this.server.close();
   }
 
-  /** Returns a secret address at which the browser can fetch the answer once. */
+  /** Returns a secret address at which the browser can fetch the response once. */
   serveOnce(response: PageResponse): string {
     const url = `${PAGE_ORIGIN}/${randomUUID()}`;
     this.oneTimeResponses.set(url, response);

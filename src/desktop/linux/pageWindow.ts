@@ -8,7 +8,7 @@ export interface PageWindowHost {
   icon: number[];
   automated: boolean;
   browser: Pick<BrowserOptions, "program" | "windowClass" | "crashDumps" | "debuggingPort">;
-  openAddress: (address: string) => void;
+  openUrl: (address: string) => void;
 }
 
 /** The browser's print dialog, which it reports as a window. Pages can't open this address. */
@@ -36,7 +36,7 @@ export async function paintBackground(session: DevToolsSession, colour: string):
 export function refuseNewWindows(
   { browser }: DevTools,
   own: string,
-  openAddress: (address: string) => void,
+  openUrl: (address: string) => void,
 ): void {
   const refused = new Set<string>();
   const judge = ({ type, targetId, url }: { type: string; targetId: string; url: string }) => {
@@ -44,7 +44,7 @@ export function refuseNewWindows(
     if (type !== "page" || targetId === own || url === "" || refused.has(targetId)) return;
     if (url === PRINT_PREVIEW) return;
     refused.add(targetId);
-    openAddress(url);
+    openUrl(url);
     browser.send("Target.closeTarget", { targetId }).catch(() => {});
   };
   browser.on("Target.targetCreated", ({ targetInfo }) => judge(targetInfo));

@@ -53,7 +53,7 @@ beforeAll(async () => {
     icon: [],
     automated: false,
     browser: { program: findBrowser()!, crashDumps: join(folder, "crashes"), windowClass: "nuvelo-mail" },
-    openAddress: (address) => opened.push(address),
+    openUrl: (address) => opened.push(address),
   };
 });
 
@@ -103,8 +103,8 @@ test("a PDF is shown under its own title; its links open outside", async () => {
 
 test("a sign-in ends at its redirect, keeps its cookies and reports being closed", async () => {
   const options: SignInOptions = {
-    address: `${service.url}/start`,
-    redirect: "http://127.0.0.1:9/callback",
+    url: `${service.url}/start`,
+    redirectUrl: "http://127.0.0.1:9/callback",
     titlePrefix: "Demo — sign in",
     partition: "demo",
     timeoutMs: 20_000,
@@ -127,7 +127,7 @@ test("a sign-in ends at its redirect, keeps its cookies and reports being closed
   expect(both).toEqual([reached, reached]);
   expect(service.calls.at(-1)!.headers.cookie).toBe("person=1");
 
-  const failed = openSignIn(host, profile, { ...options, address: "http://127.0.0.1:9/" });
+  const failed = openSignIn(host, profile, { ...options, url: "http://127.0.0.1:9/" });
   expect(await failed).toEqual({ ok: false, error: "load-failed" });
   const late = openSignIn(host, profile, { ...options, timeoutMs: 100 });
   expect(await late).toEqual({ ok: false, error: "timeout" });

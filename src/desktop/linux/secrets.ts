@@ -11,18 +11,18 @@ const RETRY_MS = 10_000;
 const KEY_BYTES = 32;
 
 interface KeyStore {
-  /** The byte that identifies this keeper in encrypted texts. */
+  /** The character that identifies this key store in encrypted texts. */
   id: string;
-  /** The master key, made on first use. Throws while the keeper doesn't answer. */
-  key(create: boolean): Buffer;
+  /** The master key, made on first use. Throws while the store doesn't respond. */
+  loadKey(create: boolean): Buffer;
 }
 
 /**
  * Encrypts texts with a master key stored in the session's secret service or, if there is none, in a file that only
- * the user can read. Each encrypted text names its keeper, and only that keeper can decrypt it.
+ * the user can read. Each encrypted text names its key store, and only that store's key can decrypt it.
  */
 export class MasterKeyProtector implements StringProtector {
-  private readonly keepers: KeyStore[];
+  private readonly keyStores: KeyStore[];
   private readonly keys = new Map<KeyStore, Buffer>();
   private readonly service: KeyStore;
   /** The service's failure on the last request. */
@@ -30,7 +30,7 @@ export class MasterKeyProtector implements StringProtector {
 
   constructor(options: { name: string; keyFile: string }) {
     this.service = secretService(options.name);
-    this.keepers = [this.service, keyFile(options.keyFile)];
+    this.keyStores = [this.service, keyFile(options.keyFile)];
   }
 
   available(): boolean {
@@ -50,36 +50,36 @@ export class MasterKeyProtector implements StringProtector {
   decrypt(bytes: Uint8Array): string {
     const all = Buffer.from(bytes);
     const head = all.subarray(0, 4);
-    const keeper = this.keepers.find(({ id }) => head.toString("latin1") === MARK + id);
-    if (!keeper) throw new Error("not a protected text of this program");
-    const decipher = createDecipheriv("aes-256-gcm", this.open(keeper, false), all.subarray(4, 16));
+    const keyStore = this.keyStores.find(({ id }) => head.toString("latin1") === MARK + id);
+    if (!keyStore) throw new Error("not a protected text of this program");
+    const decipher = createDecipheriv("aes-256-gcm", this.getKey(keyStore, false), all.subarray(4, 16));
     decipher.setAAD(head).setAuthTag(all.subarray(16, 32));
     return Buffer.concat([decipher.update(all.subarray(32)), decipher.final()]).toString("utf8");
   }
 
-  /** The first keeper that answers. */
+  /** The first key store that responds. */
   private availableKeyStore(): KeyStore | null {
-    for (const keeper of this.keepers) {
+    for (const keyStore of this.keyStores) {
       try {
-        this.open(keeper, true);
-        return keeper;
+        this.getKey(keyStore, true);
+        return keyStore;
       } catch {}
     }
     return null;
   }
 
-  private open(keeper: KeyStore, create: boolean): Buffer {
-    const known = this.keys.get(keeper);
+  private getKey(keyStore: KeyStore, create: boolean): Buffer {
+    const known = this.keys.get(keyStore);
     if (known) return known;
     const { failure } = this;
-    if (keeper === this.service && failure && Date.now() - failure.at < RETRY_MS) throw failure.error;
+    if (keyStore === this.service && failure && Date.now() - failure.at < RETRY_MS) throw failure.error;
     try {
-      const key = keeper.key(create);
-      this.keys.set(keeper, key);
+      const key = keyStore.loadKey(create);
+      this.keys.set(keyStore, key);
       return key;
     } catch (error) {
       // Only remember the service's failures, since it can block the program. Retrying a file is cheap.
-      if (keeper === this.service) {
+      if (keyStore === this.service) {
         if (!this.failure) {
           console.warn("[desktop] no secret service answers; a key file protects passwords instead");
         }
@@ -93,7 +93,7 @@ export class MasterKeyProtector implements StringProtector {
 function secretService(name: string): KeyStore {
   return {
     id: "s",
-    key(create) {
+    loadKey(create) {
       const entry = orKeyringClosed(
         () => new Entry(name, "master-key", { linux: { store: "secret-service" } }),
       );
@@ -119,7 +119,7 @@ function orKeyringClosed<T>(question: () => T): T {
 function keyFile(path: string): KeyStore {
   return {
     id: "f",
-    key(create) {
+    loadKey(create) {
       const kept = readIfThere(path);
       if (kept?.length === KEY_BYTES) return kept;
       if (!create) throw new Error(`the key file is ${kept ? "damaged" : "missing"}`);

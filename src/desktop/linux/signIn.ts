@@ -59,7 +59,7 @@ class SignInWindow {
     profile: string,
     private readonly options: SignInOptions,
   ) {
-    this.shownHost = hostOf(options.address);
+    this.shownHost = hostOf(options.url);
     this.nativeWindow = new NativeWindow(host.display, {
       pid: () => this.browser.process.pid,
       minimum: { width: 320, height: 320 },
@@ -70,7 +70,7 @@ class SignInWindow {
     this.browser = startBrowser({
       ...host.browser,
       profile,
-      address: "data:text/html,",
+      url: "data:text/html,",
       size: { width: options.width, height: options.height },
     });
     const limit = setTimeout(() => this.end({ ok: false, error: "timeout" }), options.timeoutMs);
@@ -103,12 +103,12 @@ class SignInWindow {
     await tools.browser.send("Browser.setDownloadBehavior", { behavior: "deny" });
     await session.send("Page.enable");
     await session.send("Fetch.enable", { patterns: [{ urlPattern: "*", resourceType: "Document" }] });
-    await session.send("Page.navigate", { url: this.options.address });
+    await session.send("Page.navigate", { url: this.options.url });
   }
 
   private watchForRedirect(session: DevToolsSession): void {
     session.on("Fetch.requestPaused", ({ requestId, request }) => {
-      if (isRedirect(request.url, this.options.redirect)) {
+      if (isRedirect(request.url, this.options.redirectUrl)) {
         session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }).catch(() => {});
         this.end({ ok: true, url: request.url + (request.urlFragment ?? "") });
       } else session.send("Fetch.continueRequest", { requestId }).catch(() => {});
@@ -121,7 +121,7 @@ class SignInWindow {
       if (page.parentId) return;
       if (page.unreachableUrl) return this.end({ ok: false, error: "load-failed" });
       this.shownHost = hostOf(page.url) || this.shownHost;
-      void this.nativeWindow.keepTitle();
+      void this.nativeWindow.restoreTitle();
       arrived = page.url.startsWith("http");
       if (arrived && !this.options.showWhenNeeded) this.nativeWindow.show();
     });

@@ -2,14 +2,14 @@ import { existsSync } from "node:fs";
 import { createRequire } from "node:module";
 import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { onThread } from "../../core/workerThreads/workThread";
+import { createThreadProxy } from "../../core/workerThreads/workThread";
 import type { Spelling } from "../desktop";
 import { sortBySimilarity } from "./sortBySimilarity";
 import type { Dictionary, SpellingWork } from "./spellingThread";
 
 type Language = Dictionary & { language: string };
 
-/** A menu waits for the answer. */
+/** The right-click menu opens only after the check, so a slow check is abandoned. */
 const REPLY_TIMEOUT_MS = 1500;
 
 /** Checks single words and suggests corrections. A word is correct if one of the chosen languages has it. */
@@ -21,10 +21,10 @@ export class SpellChecker implements Spelling {
 
   constructor(
     threadScript: string,
-    private readonly ownWords: { list(): string[]; add(word: string): void },
+    private readonly personalDictionary: { list(): string[]; add(word: string): void },
     private readonly answerLimitMs = REPLY_TIMEOUT_MS,
   ) {
-    this.thread = onThread<SpellingWork>(threadScript);
+    this.thread = createThreadProxy<SpellingWork>(threadScript);
   }
 
   available(): readonly string[] {
@@ -36,13 +36,13 @@ export class SpellChecker implements Spelling {
   }
 
   addWord(word: string): void {
-    this.ownWords.add(word);
+    this.personalDictionary.add(word);
   }
 
   /** Null for a word that is correct or can't be checked. */
   async suggest(word: string): Promise<string[] | null> {
     if (this.chosen.length === 0) return null;
-    const found = this.thread.suggest(word, this.chosen, this.ownWords.list()).catch((error) => {
+    const found = this.thread.suggest(word, this.chosen, this.personalDictionary.list()).catch((error) => {
       console.warn("[desktop] the spelling checker stopped:", error);
       return null;
     });

@@ -49,7 +49,7 @@ export class ViewerWindow implements SecondaryWindow {
     this.browser = startBrowser({
       ...host.browser,
       profile: this.profile,
-      address: "data:text/html,",
+      url: "data:text/html,",
       size: { width: options.width, height: options.height },
       proxy: NOWHERE,
     });
@@ -80,7 +80,7 @@ export class ViewerWindow implements SecondaryWindow {
   private async load(): Promise<void> {
     const { session, targetId } = await attachPage(this.browser.tools);
     this.page = session;
-    refuseNewWindows(this.browser.tools, targetId, this.host.openAddress);
+    refuseNewWindows(this.browser.tools, targetId, this.host.openUrl);
     this.watchPrintDialog();
     session.on("Page.loadEventFired", () => this.wantsShown && this.nativeWindow.show());
     await Promise.all([
@@ -90,7 +90,7 @@ export class ViewerWindow implements SecondaryWindow {
     await session.send("Page.enable");
     await interceptRequests(this.browser.tools, session, async ({ url, resourceType }) => {
       if (url === this.address) return answer("application/pdf", readFileSync(this.options.path));
-      if (resourceType === "Document") this.host.openAddress(url);
+      if (resourceType === "Document") this.host.openUrl(url);
       return null;
     });
     // The file is the page itself. In a frame, Ctrl+P would print the page around it.

@@ -1,4 +1,4 @@
-import type { DrawingNote } from "../../common/records/drawing";
+import type { DrawingNote } from "../../common/records/suspects";
 import type { HangCause, PageDelay } from "../desktop";
 import type { DevToolsSession } from "./devtools";
 import { type ThreadTime, threadTimes } from "./threadTimes";

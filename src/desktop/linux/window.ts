@@ -257,7 +257,7 @@ export class BrowserWindow implements MainWindow {
 
   private async onPageEvent(event: { open: string } | (EditingMenuInfo & { word: string })): Promise<void> {
     if ("open" in event) {
-      this.host.openAddress(event.open);
+      this.host.openUrl(event.open);
       return;
     }
     const { word, ...click } = event;

@@ -9,7 +9,7 @@ const EFFECTS_TIMEOUT_MS = 3000;
 const NOTIFICATIONS_TIMEOUT_MS = 5000;
 
 /** Prints a registry key as `reg` does; "" when it fails or takes too long. */
-type QueryRegistry = (key: string, limitMs: number) => Promise<string>;
+type QueryRegistry = (key: string, timeoutMs: number) => Promise<string>;
 
 const queryRegistry: QueryRegistry = (key, timeout) =>
   new Promise((resolve) => {
@@ -21,11 +21,11 @@ const queryRegistry: QueryRegistry = (key, timeout) =>
 /** The features specific to Windows. Windows Hello is only available with the script. */
 export function windowsExtras(helloScript: string | undefined, query = queryRegistry): SystemExtras {
   /** Whether a setting exists and is off. */
-  const isOff = async (limitMs: number, value: string, key: string) =>
-    new RegExp(`^\\s*${value}\\s+REG_DWORD\\s+0x0+\\s*$`, "im").test(await query(key, limitMs));
+  const isOff = async (timeoutMs: number, value: string, key: string) =>
+    new RegExp(`^\\s*${value}\\s+REG_DWORD\\s+0x0+\\s*$`, "im").test(await query(key, timeoutMs));
 
   return {
-    seeThroughWindows: supportsNativeMaterial(release()),
+    hasTranslucentWindows: supportsNativeMaterial(release()),
     isTransparencyOff: () =>
       isOff(EFFECTS_TIMEOUT_MS, "EnableTransparency", `${WINDOWS}\\Themes\\Personalize`),
     async mutedNotifications() {

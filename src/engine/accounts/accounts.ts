@@ -1,6 +1,6 @@
+import { cleanShortName, nextAccountColor } from "../../common/accountAppearance";
 import { accountError } from "../../common/accountErrors";
-import { cleanShortName, nextAccountColor } from "../../common/accountLook";
-import { identityOf } from "../../common/identities";
+import { findIdentity } from "../../common/identities";
 import type { Account, Identity } from "../../common/records/accounts";
 import type { AccountInput, AccountPatch } from "../../common/records/requests";
 import type { OAuthProvider } from "../../common/records/sync";
@@ -72,7 +72,7 @@ async function signIn(context: EngineContext, provider: OAuthProvider): Promise<
         "Add the account with IMAP + an app password for now.",
     );
   }
-  const { email, ...oauth } = await runOAuth(provider, client, desktop.openAddress);
+  const { email, ...oauth } = await runOAuth(provider, client, desktop.openUrl);
   return addAccount(context, { email, displayName: email, provider, oauth });
 }
 
@@ -107,7 +107,7 @@ export async function finishRemoval(
   secrets.delete(secretRef);
   secrets.delete(contactsSecretRef(id));
   await store.deleteAllMail({ accountId: id });
-  await store.book.clearContacts({ accountId: id });
+  await store.book.removeContactsInSteps({ accountId: id });
   store.deleteAccount(id);
   context.notifyServices("onAccountRemoved", id);
   context.emit("accounts:changed", {});
@@ -170,7 +170,7 @@ function updatedAccount(stored: Account, patch: AccountPatch): Account {
 /** The account's own address is always among its identities, and exactly one of them is the default. */
 function tidyIdentities({ email, displayName, identities }: Account): Identity[] {
   const own: Identity = { email, name: displayName, signatureHtml: "", isDefault: false };
-  const all = identityOf({ identities }, email) ? identities : [own, ...identities];
-  const standard = all.find(({ isDefault }) => isDefault) ?? identityOf({ identities: all }, email);
+  const all = findIdentity({ identities }, email) ? identities : [own, ...identities];
+  const standard = all.find(({ isDefault }) => isDefault) ?? findIdentity({ identities: all }, email);
   return all.map((identity) => ({ ...identity, isDefault: identity === standard }));
 }

@@ -1,4 +1,4 @@
-import { identityOf } from "../../common/identities";
+import { findIdentity } from "../../common/identities";
 import type { Account } from "../../common/records/accounts";
 import type { DraftTracking, SecureOptions } from "../../common/records/drafts";
 import type { SecurityOutcome } from "../../common/records/security";
@@ -24,7 +24,7 @@ export function defaultSecure(
   email: string,
   encryptedBy: Encryption | null = null,
 ): SecureOptions | null {
-  const identity = identityOf(account, email);
+  const identity = findIdentity(account, email);
   const methods: Encryption[] = encryptedBy === "pgp" ? ["pgp", "smime"] : ["smime", "pgp"];
   for (const mode of methods) {
     const binding = identity?.[mode];
@@ -38,16 +38,16 @@ export function defaultSecure(
  * Keeps a letter encrypted even if the address has no key. It then can't be sent or copied to the server until the user
  * chooses another sender or unticks Encrypt.
  */
-export const keepEncrypted = (account: Account, email: string, mode: Encryption): SecureOptions =>
+export const encryptedSecureOptions = (account: Account, email: string, mode: Encryption): SecureOptions =>
   defaultSecure(account, email, mode) ?? { mode, sign: false, encrypt: true };
 
 /** The protection of a letter that takes its text from another message. */
-export function inheritedSecure(
+export function inheritedSecureOptions(
   account: Account,
   email: string,
   security?: SecurityOutcome | null,
 ): SecureOptions | null {
-  if (security?.decrypted) return keepEncrypted(account, email, security.kind);
+  if (security?.decrypted) return encryptedSecureOptions(account, email, security.kind);
   return defaultSecure(account, email, encryptionOf(security));
 }
 

@@ -11,7 +11,7 @@ import type {
   SieveState,
 } from "../../common/records/blocking";
 import type { MessageRef, MessageSummary } from "../../common/records/messages";
-import { blockPattern, senderDomain } from "../../core/blocking/address";
+import { blockPattern, senderDomain } from "../../core/blocking/blockPattern";
 import { nowIso } from "../../core/ids";
 import type { EngineContext, EngineService } from "../context";
 import type { Feature } from "../feature";
@@ -23,7 +23,7 @@ import type { Inverse } from "../undoStack";
 
 /** The filters on the accounts' mail servers, which block senders even while this program is closed. */
 export interface ServerFilters {
-  listChanged(): void;
+  onBlockListChanged(): void;
   stateOf(account: Account): SieveState;
 }
 
@@ -58,13 +58,13 @@ export class Blocking implements EngineService {
         const entry = store.blocks.get(pattern);
         if (entry) {
           store.blocks.remove(pattern);
-          this.changed();
+          this.announceChange();
         }
         return entry;
       },
       restore: (entry) => {
         store.blocks.restore(entry);
-        this.changed();
+        this.announceChange();
       },
       list: () => {
         const accounts = store.listAccounts().map((account) => this.filters.stateOf(account));
@@ -114,10 +114,10 @@ export class Blocking implements EngineService {
       undo.push("Block", async () => {
         for (const { pattern } of added) store.blocks.remove(pattern);
         await putBack?.();
-        this.changed();
+        this.announceChange();
       });
     }
-    this.changed();
+    this.announceChange();
     return {
       blocked: added.map(({ pattern }) => pattern),
       names: entries.map(({ kind, pattern, name }) => (kind === "domain" ? `@${pattern}` : name || pattern)),
@@ -156,9 +156,9 @@ export class Blocking implements EngineService {
     return () => steps.runAll(inverses);
   }
 
-  private changed(): void {
+  private announceChange(): void {
     this.context.emit("blocking:changed", {});
-    this.filters.listChanged();
+    this.filters.onBlockListChanged();
   }
 }
 

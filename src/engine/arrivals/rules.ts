@@ -4,8 +4,8 @@ import type { MailMove } from "../../common/records/bulk";
 import type { MessageSummary } from "../../common/records/messages";
 import type { MovedToFolder, MovedToTab } from "../../common/records/moves";
 import { newId, nowIso } from "../../core/ids";
-import { planRules, type RulePlan, workingRules } from "../../core/rules/plan";
-import { inTurns } from "../../core/turns";
+import { planRules, type RulePlan, runnableRules } from "../../core/rules/plan";
+import { processInTurns } from "../../core/turns";
 import { isAccountWide } from "../../providers/imap/worker/errorKinds";
 import type { EngineContext, EngineService } from "../context";
 import type { Feature } from "../feature";
@@ -16,7 +16,7 @@ import { applyFlags, moveMail, moveTo } from "../mail/changeMail";
 import { changeLabels } from "../mail/labels";
 import { Steps } from "../mail/steps";
 
-const NEWEST = 500;
+const RUN_NOW_MAX = 500;
 
 interface MovedByRule {
   origin: MessageSummary;
@@ -30,7 +30,7 @@ interface Applied {
   moved: MovedByRule[];
 }
 
-/** The user's own rules. They run on new inbox mail and, on request, on all mail in the inbox. */
+/** The user's own rules. They run on new inbox mail and, on request, on the newest mail in each inbox. */
 export class Rules implements EngineService {
   constructor(private readonly context: EngineContext) {}
 
@@ -47,7 +47,7 @@ export class Rules implements EngineService {
     try {
       for (const id of accountId ? [accountId] : store.listAccounts().map(({ id }) => id)) {
         const inbox = store.findFolderByRole(id, "inbox");
-        const mail = inbox ? store.listMessages({ folderId: inbox.id, limit: NEWEST }) : [];
+        const mail = inbox ? store.listMessages({ folderId: inbox.id, limit: RUN_NOW_MAX }) : [];
         done.push(await this.apply(id, mail, { includeTabMoves: true }));
       }
     } finally {
@@ -62,7 +62,7 @@ export class Rules implements EngineService {
     { includeTabMoves }: { includeTabMoves: boolean },
   ): Promise<Applied> {
     const { store } = this.context;
-    const rules = workingRules(store.rules.list(accountId));
+    const rules = runnableRules(store.rules.list(accountId));
     if (rules.length === 0 || mail.length === 0) return { matched: 0, moved: [] };
     const readsBodies = rules.some(({ conditions }) => conditions.some(({ field }) => field === "body"));
     const texts = readsBodies ? await this.bodyTexts(mail) : null;
@@ -94,7 +94,7 @@ export class Rules implements EngineService {
       // An unresponsive server would make each remaining download time out as well.
       if (error && isAccountWide(error)) break;
     }
-    await inTurns(mail, 1, (batch) => {
+    await processInTurns(mail, 1, (batch) => {
       for (const { id } of batch) {
         const text = bodyText(store.getBody(id));
         if (text) texts.set(id, text);

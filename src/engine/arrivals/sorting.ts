@@ -2,7 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { Handlers } from "../../bridge/contract";
 import type { Account } from "../../common/records/accounts";
 import { type CategoryCounts, INBOX_CATEGORIES, type SortingState } from "../../common/records/categories";
-import { noCounts } from "../../core/categories/categoryCounts";
+import { zeroCounts } from "../../core/categories/categoryCounts";
 import { clearSortedMarker, sortAccount, sortedMarker } from "../../core/categories/firstSorting";
 import { type EngineContext, type EngineService, inBackground } from "../context";
 import type { Feature } from "../feature";
@@ -30,7 +30,7 @@ export class Sorting implements EngineService {
     phase: "idle",
     done: 0,
     total: 0,
-    counts: noCounts(),
+    counts: zeroCounts(),
     screen: false,
     summary: null,
   };
@@ -40,10 +40,10 @@ export class Sorting implements EngineService {
   private readonly cancelled = new Set<string>();
   private isRunning = false;
   private isStopped = false;
-  private inBackground = false;
+  private isInBackground = false;
   private lastEventAt = 0;
   /** Totals for the accounts that the current run has finished. */
-  private finished = { total: 0, counts: noCounts() };
+  private finished = { total: 0, counts: zeroCounts() };
 
   constructor(private readonly context: EngineContext) {}
 
@@ -73,7 +73,7 @@ export class Sorting implements EngineService {
     return {
       status: () => this.state,
       background: () => {
-        this.inBackground = true;
+        this.isInBackground = true;
         this.set({ screen: false });
       },
       ack: () => this.set({ summary: null, ...(!this.isRunning && { phase: "idle", screen: false }) }),
@@ -94,8 +94,8 @@ export class Sorting implements EngineService {
   private async run(): Promise<void> {
     if (this.isRunning || this.isStopped) return;
     this.isRunning = true;
-    this.inBackground = false;
-    this.finished = { total: 0, counts: noCounts() };
+    this.isInBackground = false;
+    this.finished = { total: 0, counts: zeroCounts() };
     let sorted = 0;
     try {
       for (let next = this.queue[0]; next && !this.isStopped; next = this.queue[0]) {
@@ -157,7 +157,7 @@ export class Sorting implements EngineService {
         total,
         counts: sum(this.finished.counts, account.counts),
         summary: null,
-        screen: !this.inBackground && (isLarge || this.state.screen),
+        screen: !this.isInBackground && (isLarge || this.state.screen),
       },
       isEdge,
     );

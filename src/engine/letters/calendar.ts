@@ -9,11 +9,11 @@ import {
 import { buildReply, replyBodyText, replySubject } from "../../common/calendar/writeICalendar";
 import { Refusal } from "../../common/codedError";
 import { escapeHtml } from "../../common/escapeHtml";
-import { identityOf, sendingIdentity } from "../../common/identities";
+import { findIdentity, sendingIdentity } from "../../common/identities";
 import type { CalendarEvent, InviteAnswer } from "../../common/records/calendar";
 import type { Draft } from "../../common/records/drafts";
 import type { MessageSummary } from "../../common/records/messages";
-import { encryptionOf, inheritedSecure } from "../accounts/identities";
+import { encryptionOf, inheritedSecureOptions } from "../accounts/identities";
 import type { EngineContext } from "../context";
 import { applyFlags } from "../mail/changeMail";
 import { ReceivedFiles } from "../mail/content";
@@ -36,7 +36,7 @@ async function respond(
   answer: InviteAnswer,
 ) {
   const message = context.message(answer.messageId);
-  const event = await eventOf(context, answer);
+  const event = await readEvent(context, answer);
   await assertLatestInvite(context, message, event);
   const letter = await withoutUnusableEncryption(
     context,
@@ -65,7 +65,7 @@ async function withoutUnusableEncryption(
   return { ...letter, secure: { ...secure, encrypt: method.ready } };
 }
 
-async function eventOf(context: EngineContext, { messageId, attachmentId, uid }: InviteAnswer) {
+async function readEvent(context: EngineContext, { messageId, attachmentId, uid }: InviteAnswer) {
   const file = await new ReceivedFiles(context).readBytes(attachmentId);
   if (file?.attachment.messageId !== messageId) throw new Error("The invite attachment is not available.");
   const { events } = parseICalendar(file.bytes.toString("utf8"));
@@ -81,7 +81,7 @@ async function assertLatestInvite(
   event: CalendarEvent,
 ): Promise<void> {
   const files = new ReceivedFiles(context);
-  for (const id of context.store.calendarsFrom(accountId, from?.email ?? "", date)) {
+  for (const id of context.store.listCalendarFileIds(accountId, from?.email ?? "", date)) {
     const file = await files.readBytes(id).catch(() => null);
     const invite = parseICalendar(file?.bytes.toString("utf8") ?? "");
     const now = invite.events.find((found) => answerKey(found) === answerKey(event));
@@ -101,7 +101,7 @@ function replyTo(
   if (!event.organizer || !organizerAddress(event))
     throw new Error("This invite has no organizer to reply to.");
   const account = context.account(accountId);
-  const invited = event.attendees.find(({ email }) => identityOf(account, email));
+  const invited = event.attendees.find(({ email }) => findIdentity(account, email));
   const identity = sendingIdentity(account, invited?.email);
   const attendee = {
     email: identity?.email ?? account.email,
@@ -112,7 +112,7 @@ function replyTo(
   const security = context.store.getBody(id)?.security;
   return {
     ...draft,
-    secure: inheritedSecure(account, draft.identityEmail, security),
+    secure: inheritedSecureOptions(account, draft.identityEmail, security),
     to: [event.organizer],
     // The subject of an encrypted letter is readable in transit.
     subject: replySubject(partstat, encryptionOf(security) ? subject : event.summary),

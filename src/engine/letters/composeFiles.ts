@@ -4,7 +4,7 @@ import { MB } from "../../common/messageSize";
 import type { DraftAttachment } from "../../common/records/drafts";
 import { DAY_MS } from "../../common/time";
 import { safeFileName } from "../../core/files/fileNames";
-import { composeDirInUse } from "../../core/files/formerPaths";
+import { composeDirInUse } from "../../core/files/legacyPaths";
 import { newId } from "../../core/ids";
 import { type EngineContext, type EngineService, inBackground } from "../context";
 
@@ -19,7 +19,7 @@ export const composeFolder = ({ paths }: EngineContext) =>
   join(dirname(paths.attachmentsDir), "compose-files");
 
 /** The content of a file that was kept for a draft; null for one of the user's own. */
-export async function readKept(context: EngineContext, path: string): Promise<Buffer | null> {
+export async function readEncryptedFile(context: EngineContext, path: string): Promise<Buffer | null> {
   return path.startsWith(composeFolder(context) + sep) ? context.deps.vault.readBytes(path) : null;
 }
 
@@ -50,11 +50,11 @@ export class ComposeFiles implements EngineService {
   }
 
   private async save(filename: string, mimeType: string, bytes: Uint8Array): Promise<DraftAttachment> {
-    return { filename, mimeType, path: await this.keep(filename, bytes), size: bytes.length };
+    return { filename, mimeType, path: await this.saveEncrypted(filename, bytes), size: bytes.length };
   }
 
   /** Keeps a file as long as its draft. It is stored encrypted, since it may come from encrypted mail. */
-  async keep(filename: string, bytes: Uint8Array): Promise<string> {
+  async saveEncrypted(filename: string, bytes: Uint8Array): Promise<string> {
     const folder = join(this.folder, newId());
     await mkdir(folder, { recursive: true });
     const path = join(folder, safeFileName(filename) || "file");
@@ -67,7 +67,7 @@ export class ComposeFiles implements EngineService {
     if (!SHRINK_EXT.includes(extname(path).toLowerCase())) return null;
     try {
       if ((await stat(path)).size > PICTURE_BYTES_MAX) return null;
-      return (await readKept(this.context, path)) ?? (await readFile(path));
+      return (await readEncryptedFile(this.context, path)) ?? (await readFile(path));
     } catch {
       return null;
     }

@@ -1,10 +1,10 @@
 import { Refusal } from "../../common/codedError";
+import { type DraftPictures, embedDraftPictures } from "../../common/draftPictures";
 import { sendingIdentity } from "../../common/identities";
 import { keepNewest } from "../../common/keepNewest";
-import { type DraftPictures, withPictures } from "../../common/namedPictures";
 import type { Draft } from "../../common/records/drafts";
 import { nowIso } from "../../core/ids";
-import { defaultSecure, keepEncrypted, trackingDefaults } from "../accounts/identities";
+import { defaultSecure, encryptedSecureOptions, trackingDefaults } from "../accounts/identities";
 import { type EngineContext, type EngineService, inBackground } from "../context";
 import { withCurrentPaths } from "../mail/currentPaths";
 import type { Inverse } from "../undoStack";
@@ -27,7 +27,7 @@ const ACCOUNT_GONE = "letter-account-gone";
  * How many deleted drafts can still receive a last save from their closing window. There are never more windows than
  * this.
  */
-const LATE_SAVES = 50;
+const DELETED_DRAFTS_MAX = 50;
 
 /**
  * The letters being written. Every save is stored locally at once. A copy is uploaded to the account's Drafts
@@ -67,7 +67,9 @@ export class Drafts implements EngineService {
   async get(id: string): Promise<Draft | null> {
     const { store } = this.context;
     const draft = store.getDraftWithoutPictures(id);
-    return draft && withPictures(withCurrentPaths(this.context, draft), await store.readDraftPictures(id));
+    return (
+      draft && embedDraftPictures(withCurrentPaths(this.context, draft), await store.readDraftPictures(id))
+    );
   }
 
   async save(draft: Draft, { push = false, copy = true, pictures }: SaveOptions = {}): Promise<Draft> {
@@ -80,12 +82,12 @@ export class Drafts implements EngineService {
     this.states.clear(draft.id);
     if (this.otherDevices.checkSuperseded(draft) && push) {
       this.context.store.deleteDraft(draft.id);
-      this.listChanged(draft.accountId);
+      this.refreshDraftList(draft.accountId);
       return draft;
     }
     const isNew = !this.context.store.getDraftMetadata(draft.id);
     const saved = this.put(draft);
-    if (!saved.remoteDraftId && (push || isNew)) this.listChanged(saved.accountId);
+    if (!saved.remoteDraftId && (push || isNew)) this.refreshDraftList(saved.accountId);
 
     if (copy && (push || this.copies.isDue(draft.id)) && hasContent(saved))
       await this.copies.queueUpload(saved, pictures);
@@ -116,7 +118,9 @@ export class Drafts implements EngineService {
     const changed: Draft = {
       ...draft,
       identityEmail: address,
-      secure: encryptedBy ? keepEncrypted(account, address, encryptedBy) : defaultSecure(account, address),
+      secure: encryptedBy
+        ? encryptedSecureOptions(account, address, encryptedBy)
+        : defaultSecure(account, address),
       updatedAt: nowIso(),
     };
     const stored = store.getDraftMetadata(draft.id);
@@ -146,11 +150,11 @@ export class Drafts implements EngineService {
       .filter(({ folderId }) => store.getFolder(folderId)?.role === "all");
     store.deleteMessages(inAllMail.map(({ id }) => id));
     for (const { folderId } of inAllMail) this.context.refreshFolder(metadata.accountId, folderId);
-    this.listChanged(metadata.accountId);
+    this.refreshDraftList(metadata.accountId);
     return undo;
   }
 
-  /** The same, except for the copy on the server: the caller moves or deletes that, and updates the window. */
+  /** Like `discard`, but leaves the copy on the server: the caller moves or deletes it, and updates the window. */
   discardLocally(id: string): Inverse | null {
     const { store } = this.context;
     const metadata = store.getDraftMetadata(id);
@@ -170,7 +174,7 @@ export class Drafts implements EngineService {
     this.copies.copyOnNextSave(id);
     const deleted = { draft: wasSent ? { ...draft, sendAt: null } : draft };
     this.deleted.set(id, deleted);
-    keepNewest(this.deleted, LATE_SAVES);
+    keepNewest(this.deleted, DELETED_DRAFTS_MAX);
     return () => this.restore(deleted.draft);
   }
 
@@ -181,7 +185,7 @@ export class Drafts implements EngineService {
     this.deleted.delete(draft.id);
     this.states.clear(draft.id);
     store.saveDraft({ ...draft, remoteDraftId: null });
-    this.listChanged(draft.accountId);
+    this.refreshDraftList(draft.accountId);
     inBackground(() => this.copy(draft));
   }
 
@@ -192,7 +196,7 @@ export class Drafts implements EngineService {
   }
 
   /** Call when a letter appears or changes in the list of drafts. */
-  listChanged(accountId: string): void {
+  refreshDraftList(accountId: string): void {
     const folder = this.context.store.findFolderByRole(accountId, "drafts");
     if (folder) this.context.refreshFolder(accountId, folder.id);
   }

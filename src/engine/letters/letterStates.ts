@@ -42,14 +42,14 @@ interface Progress {
  * or takes back a letter checks here first, and records the new state here.
  */
 export class LetterStates {
-  private steps: Map<string, Progress> | null = null;
+  private loadedProgress: Map<string, Progress> | null = null;
   /** Letters that are open for editing in the window. */
   private open: ReadonlySet<string> = new Set();
 
   constructor(private readonly store: MailDb) {}
 
   of(id: string): LetterState {
-    const step = this.known.get(id);
+    const step = this.progress.get(id);
     if (step) return step.state;
     return this.store.getDraftMetadata(id)?.sendAt ? "scheduled" : "written";
   }
@@ -65,13 +65,13 @@ export class LetterStates {
   }
 
   isBeingSent(id: string): boolean {
-    const state = this.known.get(id)?.state;
+    const state = this.progress.get(id)?.state;
     return state !== undefined && state !== "discarded";
   }
 
   /** Letters that are being sent, or have been sent since the program started. */
   get beingSent(): string[] {
-    return [...this.known.keys()].filter((id) => this.isBeingSent(id));
+    return [...this.progress.keys()].filter((id) => this.isBeingSent(id));
   }
 
   /** The list's marker for a letter that is still to be sent. */
@@ -87,28 +87,28 @@ export class LetterStates {
 
   set(id: string, step: Progress): void {
     this.clear(id);
-    this.known.set(id, step);
+    this.progress.set(id, step);
   }
 
   /** Forgets the tracked state: from now on the stored draft determines it. */
   clear(id: string): void {
-    clearTimeout(this.known.get(id)?.timer);
-    this.known.delete(id);
+    clearTimeout(this.progress.get(id)?.timer);
+    this.progress.delete(id);
   }
 
   /** Letters that the user has sent and the outbox doesn't have yet. */
   get pendingCount(): number {
-    return [...this.known.values()].filter(({ state }) => state === "counting" || state === "building")
+    return [...this.progress.values()].filter(({ state }) => state === "counting" || state === "building")
       .length;
   }
 
   /** One function per letter, which ends its undo time at once. */
   get countdowns(): (() => Promise<void>)[] {
-    return [...this.known.values()].flatMap(({ end }) => end ?? []);
+    return [...this.progress.values()].flatMap(({ end }) => end ?? []);
   }
 
   stopCountdowns(): void {
-    for (const [id, { end }] of this.known) if (end) this.clear(id);
+    for (const [id, { end }] of this.progress) if (end) this.clear(id);
   }
 
   isOpen(id: string): boolean {
@@ -126,14 +126,14 @@ export class LetterStates {
     return [...before].filter((id) => !this.open.has(id));
   }
 
-  private get known(): Map<string, Progress> {
-    this.steps ??= new Map(
+  private get progress(): Map<string, Progress> {
+    this.loadedProgress ??= new Map(
       this.store
         .listOutbox()
         .flatMap(({ payload }) =>
           payload?.kind === "send" && payload.draftId ? [[payload.draftId, { state: "queued" }]] : [],
         ),
     );
-    return this.steps;
+    return this.loadedProgress;
   }
 }

@@ -36,7 +36,7 @@ export function lettersFeature(context: EngineContext, tracking: ReadTracking) {
   const scheduled = new ScheduledLetters(context, states, sending);
   const answers = new InviteAnswers(context, states);
   const whileLocked = new SavingWhileLocked(context, states);
-  const subject = {
+  const feature = {
     services: [limits, files, drafts, drafts.otherDevices, sending, scheduled, reports, answers, whileLocked],
     requests: {
       compose: composeRequests(context, {
@@ -51,5 +51,5 @@ export function lettersFeature(context: EngineContext, tracking: ReadTracking) {
       calendar: calendarRequests(context, sending, answers),
     },
   } satisfies Feature;
-  return { ...subject, states, drafts, localDrafts, sending, scheduled };
+  return { ...feature, states, drafts, localDrafts, sending, scheduled };
 }

@@ -1,10 +1,10 @@
 import { extname } from "node:path";
+import { isDecompressionBomb } from "../../common/decompressionBomb";
 import { escapeHtml } from "../../common/escapeHtml";
 import { blockRemotePictures } from "../../common/html/blockRemotePictures";
 import { htmlToText } from "../../common/html/htmlToText";
 import { normalizeContentId } from "../../common/html/shownPictures";
-import { addressedIdentity, identityOf, sendingIdentity } from "../../common/identities";
-import { isDecompressionBomb } from "../../common/pictureSize";
+import { addressedIdentity, findIdentity, sendingIdentity } from "../../common/identities";
 import type { Account } from "../../common/records/accounts";
 import type { Draft, DraftAttachment, QuotedMail } from "../../common/records/drafts";
 import type { Attachment, EmailAddress, MessageBody, MessageSummary } from "../../common/records/messages";
@@ -16,9 +16,9 @@ import { newId, nowIso } from "../../core/ids";
 import { identifiersIn } from "../../core/mime/messageId";
 import { quotableBody } from "../../core/secure/quotableBody";
 import { isUid } from "../../providers/imap/uids";
-import { defaultSecure, inheritedSecure, trackingDefaults } from "../accounts/identities";
+import { defaultSecure, inheritedSecureOptions, trackingDefaults } from "../accounts/identities";
 import type { EngineContext } from "../context";
-import { ensureLocal, quotedContent } from "../mail/content";
+import { ensureLocal, loadQuotedContent } from "../mail/content";
 import type { ComposeFiles } from "./composeFiles";
 
 /** New drafts: empty, as a reply, or rebuilt from a message in a Drafts folder. Nothing is stored here. */
@@ -68,10 +68,10 @@ export async function quoteFor(
 ): Promise<Draft> {
   const { message, body, attachments } = await readMessage(context, messageId);
   const account = context.account(message.accountId);
-  const writer = identityOf(account, message.from?.email);
+  const writer = findIdentity(account, message.from?.email);
   const answering = writer ?? addressedIdentity(account, message, body?.headers);
   const draft = newDraft(context, account.id, answering?.email, "reply");
-  draft.secure = inheritedSecure(account, draft.identityEmail, body?.security);
+  draft.secure = inheritedSecureOptions(account, draft.identityEmail, body?.security);
   draft.quoted = quotedMail(message, body);
 
   const forward = mode === "forward";
@@ -102,8 +102,8 @@ export async function quoteFor(
 
 /** A reply to one's own mail goes to the same people again. Servers fill in the sender where Reply-To is missing. */
 function replyRecipients(account: Account, { from, to, replyTo }: MessageSummary): EmailAddress[] {
-  const isOwn = identityOf(account, from?.email);
-  const wanted = replyTo.filter(({ email }) => !isOwn || !identityOf(account, email));
+  const isOwn = findIdentity(account, from?.email);
+  const wanted = replyTo.filter(({ email }) => !isOwn || !findIdentity(account, email));
   if (wanted.length > 0) return wanted;
   return isOwn ? to : from ? [from] : [];
 }
@@ -118,7 +118,7 @@ function replyAllRecipients(
   return [...to, ...cc].filter(({ email }) => {
     const isNamed = addressed.has(email.toLowerCase());
     addressed.add(email.toLowerCase());
-    return !isNamed && !identityOf(account, email);
+    return !isNamed && !findIdentity(account, email);
   });
 }
 
@@ -138,7 +138,7 @@ export async function draftFromMessage(
   return {
     ...draft,
     quoted: quotedMail(answered ?? message, body),
-    secure: inheritedSecure(account, draft.identityEmail, body?.security),
+    secure: inheritedSecureOptions(account, draft.identityEmail, body?.security),
     to: message.to,
     cc: message.cc,
     bcc: message.bcc,
@@ -162,7 +162,7 @@ const quotedMail = ({ accountId, from, risk }: MessageSummary, body: MessageBody
 
 /** The content that a new letter may take from a message. Only the user's own drafts are taken as they are. */
 async function readMessage(context: EngineContext, id: string) {
-  const { body, attachments } = await quotedContent(context, id);
+  const { body, attachments } = await loadQuotedContent(context, id);
   const message = context.message(id);
   const inDrafts = context.store.getFolder(message.folderId)?.role === "drafts";
   const taken = body && !inDrafts ? quotableBody(body, context.translate("compose.encryptedLeftOut")) : body;
@@ -251,7 +251,7 @@ async function copyAttachments(
     if (!stored) throw new Error(`${filename} could not be downloaded`);
     // File names are readable in the data folder. Keep the extension, which identifies pictures.
     const storedName = context.store.arrivedEncrypted(messageId) ? `file${extname(filename)}` : filename;
-    const path = await files.keep(storedName, await context.deps.vault.readBytes(stored));
+    const path = await files.saveEncrypted(storedName, await context.deps.vault.readBytes(stored));
     copies.push({ filename, mimeType, path, size });
   }
   return copies;

@@ -28,31 +28,32 @@ export class OtherDevices implements EngineService {
     const { store } = this.context;
     for (const copy of copies) {
       const draft = store.getDraftMetadata(draftIdFromMessageId(copy.messageId) ?? "");
-      if (draft?.accountId !== accountId || !this.isAllOf(copy, draft)) continue;
+      if (draft?.accountId !== accountId || !this.hasLatestContent(copy, draft)) continue;
       if (this.states.isOpen(draft.id)) this.removedElsewhere.add(draft.id);
       else store.deleteDraft(draft.id);
     }
   }
 
   /** Whether the copy contained everything that was written here. */
-  private isAllOf(copy: MessageSummary, { id, remoteDraftId, updatedAt }: DraftMetadata): boolean {
-    const writtenOn = Date.parse(updatedAt) >= Date.parse(copy.date) + MAIL_CLOCK_MS;
+  private hasLatestContent(copy: MessageSummary, { id, remoteDraftId, updatedAt }: DraftMetadata): boolean {
+    const isEditedSince = Date.parse(updatedAt) >= Date.parse(copy.date) + MAIL_CLOCK_MS;
     const isIdle = this.states.of(id) === "written";
-    return isIdle && !writtenOn && remoteDraftId === copy.remoteId && !this.copies.isQueued(id);
+    return isIdle && !isEditedSince && remoteDraftId === copy.remoteId && !this.copies.isQueued(id);
   }
 
   /** Whether another device's version supersedes this letter, which is unchanged here. Call on every save. */
   checkSuperseded(draft: Draft): boolean {
     if (!this.removedElsewhere.has(draft.id)) return false;
     const known = this.context.store.getDraftWithoutPictures(draft.id);
-    const isUnchanged = known !== null && isDeepStrictEqual(written(known), written(draft));
+    const isUnchanged =
+      known !== null && isDeepStrictEqual(comparableContent(known), comparableContent(draft));
     if (!isUnchanged) this.removedElsewhere.delete(draft.id);
-    return isUnchanged && this.copies.hasOther(draft);
+    return isUnchanged && this.copies.hasCopyFromOtherDevice(draft);
   }
 }
 
 /** The user's content, with white space collapsed, as the composer does when it opens a letter. */
-function written({ to, cc, bcc, subject, html, text, attachments }: Draft) {
+function comparableContent({ to, cc, bcc, subject, html, text, attachments }: Draft) {
   const [page, plain] = [html, text].map((part) => part.replace(/\s+/g, " "));
   return { to, cc, bcc, subject, attachments, page, plain };
 }

@@ -1,7 +1,7 @@
 import { readFile, stat } from "node:fs/promises";
 import { basename } from "node:path";
 import type { Handlers } from "../../bridge/contract";
-import { typeOfFile } from "../../common/fileTypes";
+import { mimeTypeOfFile } from "../../common/fileTypes";
 import type { PickedFile, PickedImage } from "../../common/records/requests";
 import { dataUrl } from "../../core/files/dataUrl";
 import type { EngineContext } from "../context";
@@ -10,7 +10,7 @@ import { sniffImageMime } from "./imageType";
 
 async function pickedFile(path: string): Promise<PickedFile> {
   const filename = basename(path);
-  const mimeType = typeOfFile(filename);
+  const mimeType = mimeTypeOfFile(filename);
   const size = await stat(path).then(
     (found) => found.size,
     () => null,

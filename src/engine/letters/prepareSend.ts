@@ -1,5 +1,5 @@
 import { readdressInvite } from "../../common/calendar/writeICalendar";
-import type { DraftPictures } from "../../common/namedPictures";
+import type { DraftPictures } from "../../common/draftPictures";
 import type { Account } from "../../common/records/accounts";
 import type { Draft } from "../../common/records/drafts";
 import type { SendEnvelope } from "../../common/records/outbox";

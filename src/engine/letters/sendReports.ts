@@ -26,8 +26,8 @@ export class SendReports implements EngineService {
     private readonly sizeLimits: KnownSizeLimits,
   ) {}
 
-  /** Nothing was queued: the draft is as it was. */
-  failed(draft: Draft, failure: unknown): void {
+  /** Reports a letter that failed before it was queued. It is still among the drafts. */
+  reportFailure(draft: Draft, failure: unknown): void {
     const error = firstLine(errorText(failure));
     console.error("[main] send failed before it was queued:", failure);
     this.context.emit("send:failed", {
@@ -69,7 +69,7 @@ export class SendReports implements EngineService {
       updatedAt: nowIso(),
     };
     store.saveDraft(back);
-    this.drafts.listChanged(accountId);
+    this.drafts.refreshDraftList(accountId);
     // Notify before the copy is made, since a quitting program doesn't wait for the copy.
     this.notifyRejected(back, error);
     await this.drafts.copies.queueUpload(back, await store.readDraftPictures(back.id));

@@ -1,16 +1,16 @@
+import type { DraftPictures } from "../../common/draftPictures";
 import { sendingIdentity } from "../../common/identities";
-import type { DraftPictures } from "../../common/namedPictures";
 import type { Account } from "../../common/records/accounts";
 import type { Draft } from "../../common/records/drafts";
 import type { TokenTime, TrackedMessage } from "../../common/records/tracking";
 import { nowIso } from "../../core/ids";
-import { inTurns } from "../../core/turns";
+import { processInTurns } from "../../core/turns";
 import { cancelQueuedSend, enqueueSend } from "../../providers/imap/enqueueSend";
 import { senderName } from "../accounts/identities";
 import { type EngineContext, type EngineService, inBackground } from "../context";
 import { withCurrentPaths } from "../mail/currentPaths";
 import { checkAttachedFiles } from "./attachedFiles";
-import { readKept } from "./composeFiles";
+import { readEncryptedFile } from "./composeFiles";
 import type { Drafts } from "./drafts";
 import type { LetterStates } from "./letterStates";
 import { type PreparedSend, prepareSend, recipientsOf } from "./prepareSend";
@@ -22,9 +22,9 @@ const RECIPIENTS_BATCH = 5;
 
 /** Lets plug-ins change a message before it is sent. */
 interface SendHook {
-  wanted(): boolean;
+  isWanted(): boolean;
   /** False while the hook can't run yet, such as while the app is locked. The letter then waits. */
-  ready(): boolean;
+  isReady(): boolean;
   change(raw: Uint8Array, draft: Draft, envelope: { from: string; to: string[] }): Promise<Uint8Array>;
 }
 
@@ -64,12 +64,12 @@ export class Sending implements EngineService {
   ) {}
 
   send(draft: Draft, pictures: DraftPictures = new Map()): Promise<{ undoUntil: string | null }> {
-    return this.asWork(this.accept(draft, pictures));
+    return this.trackWork(this.accept(draft, pictures));
   }
 
   /** Sends a letter that is due. A failure is reported to the user instead of thrown. */
   sendAutomatically(letter: Letter, { withUndoTime }: { withUndoTime: boolean }): Promise<void> {
-    return this.orReport(letter.draft, async () => {
+    return this.runOrReport(letter.draft, async () => {
       if (!withUndoTime) return this.sendNow(letter);
       const undoUntil = await this.countDown(letter);
       if (undoUntil) this.context.emit("send:counting", { draftId: letter.draft.id, undoUntil });
@@ -86,7 +86,7 @@ export class Sending implements EngineService {
     const draft = this.drafts.put({ ...input, sendError: null, sendAt });
     this.states.clear(draft.id);
     if (!isScheduled) return { undoUntil: await this.countDown({ draft, pictures }) };
-    this.drafts.listChanged(draft.accountId);
+    this.drafts.refreshDraftList(draft.accountId);
     inBackground(() => this.drafts.copies.queueUpload(draft, pictures));
     return { undoUntil: null };
   }
@@ -99,23 +99,23 @@ export class Sending implements EngineService {
       await this.sendNow(letter);
       return null;
     }
-    this.states.countDown(draft.id, delay, () => this.orReport(draft, () => this.sendNow(letter)));
+    this.states.countDown(draft.id, delay, () => this.runOrReport(draft, () => this.sendNow(letter)));
     this.drafts.copies.copyOnNextSave(draft.id);
-    this.drafts.listChanged(draft.accountId);
+    this.drafts.refreshDraftList(draft.accountId);
     return new Date(Date.now() + delay).toISOString();
   }
 
-  private async orReport(draft: Draft, send: () => Promise<void>): Promise<void> {
+  private async runOrReport(draft: Draft, send: () => Promise<void>): Promise<void> {
     try {
       await send();
     } catch (error) {
       // If the program quits meanwhile, the letter is sent after the next start.
-      if (!this.isStopped) this.reports.failed(draft, error);
+      if (!this.isStopped) this.reports.reportFailure(draft, error);
     }
   }
 
   private sendNow(letter: Letter): Promise<void> {
-    return this.asWork(this.buildAndQueue(letter));
+    return this.trackWork(this.buildAndQueue(letter));
   }
 
   private async buildAndQueue(letter: Letter): Promise<void> {
@@ -139,14 +139,14 @@ export class Sending implements EngineService {
 
   /** Whether the hook that changes letters can't run now. It needs the window, which a quit closes. */
   mustWait(): boolean {
-    return Boolean(this.hook?.wanted() && (this.isQuitting || !this.hook.ready()));
+    return Boolean(this.hook?.isWanted() && (this.isQuitting || !this.hook.isReady()));
   }
 
   /** Marks the letter as due, so that it is sent as soon as possible, even after a restart. */
   private postpone(draft: Draft): void {
     this.states.clear(draft.id);
     this.drafts.put({ ...draft, sendAt: draft.sendAt ?? nowIso() });
-    this.drafts.listChanged(draft.accountId);
+    this.drafts.refreshDraftList(draft.accountId);
   }
 
   private showRefusal(draft: Draft, { message }: HookRefused): void {
@@ -162,7 +162,7 @@ export class Sending implements EngineService {
     this.states.clear(draft.id);
     if (!this.context.store.getAccount(draft.accountId)) return;
     this.drafts.put({ ...draft, sendAt: null });
-    this.drafts.listChanged(draft.accountId);
+    this.drafts.refreshDraftList(draft.accountId);
   }
 
   private async build({ draft: stored, pictures }: Letter, account: Account): Promise<PreparedSend> {
@@ -174,15 +174,15 @@ export class Sending implements EngineService {
       trackingServiceUrl: this.context.store.getSettings().trackingServiceUrl,
       fromName: senderName(account, identityEmail),
       pictures,
-      readEncryptedFile: (path) => readKept(this.context, path),
+      readEncryptedFile: (path) => readEncryptedFile(this.context, path),
       canTrack: this.tracking.isReady,
     });
-    return this.passHook(draft, await protectMessages(this.context, draft, built));
+    return this.runHook(draft, await protectMessages(this.context, draft, built));
   }
 
-  private async passHook(draft: Draft, prepared: PreparedSend): Promise<PreparedSend> {
+  private async runHook(draft: Draft, prepared: PreparedSend): Promise<PreparedSend> {
     const { hook } = this;
-    if (!hook?.wanted()) return prepared;
+    if (!hook?.isWanted()) return prepared;
     const from = draft.identityEmail;
     try {
       return await mapMessages(prepared, (raw, to) => hook.change(raw, draft, { from, to }));
@@ -214,9 +214,9 @@ export class Sending implements EngineService {
   private async afterQueuing({ id, accountId, to, cc, bcc }: Draft): Promise<void> {
     const { store, emit } = this.context;
     emit("send:left", { draftId: id, accountId });
-    this.drafts.listChanged(accountId);
+    this.drafts.refreshDraftList(accountId);
     this.context.kick(accountId);
-    await inTurns([...to, ...cc, ...bcc], RECIPIENTS_BATCH, (batch) => {
+    await processInTurns([...to, ...cc, ...bcc], RECIPIENTS_BATCH, (batch) => {
       store.transaction(() => {
         for (const address of batch) store.bumpContact(address, WRITTEN_TO_WEIGHT);
       });
@@ -235,11 +235,11 @@ export class Sending implements EngineService {
     this.states.clear(draftId);
     const draft = store.getDraftWithoutPictures(draftId);
     if (draft) this.drafts.put({ ...draft, sendAt: null });
-    if (draft) this.drafts.listChanged(draft.accountId);
+    if (draft) this.drafts.refreshDraftList(draft.accountId);
     return true;
   }
 
-  // What quitting needs.
+  // The methods below are for quitting.
 
   /** Letters that the user should be asked about before the program quits. */
   get pendingCount(): number {
@@ -272,7 +272,7 @@ export class Sending implements EngineService {
     this.states.stopCountdowns();
   }
 
-  private asWork<T>(running: Promise<T>): Promise<T> {
+  private trackWork<T>(running: Promise<T>): Promise<T> {
     this.work.add(running);
     return running.finally(() => this.work.delete(running));
   }

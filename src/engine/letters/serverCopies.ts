@@ -1,7 +1,7 @@
 import { statSync } from "node:fs";
 import { draftMessageId, draftMessageIds } from "../../common/draftMessageIds";
+import type { DraftPictures } from "../../common/draftPictures";
 import { estimateMessageSize, MB, rawFromBase64 } from "../../common/messageSize";
-import type { DraftPictures } from "../../common/namedPictures";
 import type { Draft, DraftAttachment } from "../../common/records/drafts";
 import type { MessageSummary } from "../../common/records/messages";
 import { buildRaw } from "../../core/mime/build";
@@ -11,7 +11,7 @@ import { senderName } from "../accounts/identities";
 import type { EngineContext } from "../context";
 import { deleteForever } from "../mail/changeMail";
 import { withCurrentPaths } from "../mail/currentPaths";
-import { readKept } from "./composeFiles";
+import { readEncryptedFile } from "./composeFiles";
 import type { LetterStates } from "./letterStates";
 
 const UPLOAD_INTERVAL_MS = 30_000;
@@ -52,7 +52,7 @@ export class ServerCopies {
         fromName: senderName(account, draft.identityEmail),
         requestMdn: false,
         pictures,
-        readEncryptedFile: (path) => readKept(this.context, path),
+        readEncryptedFile: (path) => readEncryptedFile(this.context, path),
         // Otherwise, finishing the letter on another device would silently drop these recipients.
         keepBcc: true,
       });
@@ -131,7 +131,7 @@ export class ServerCopies {
   }
 
   /** Whether the Drafts folder has a copy that the draft doesn't know: another device has written it. */
-  hasOther(draft: Pick<Draft, "id" | "accountId">): boolean {
+  hasCopyFromOtherDevice(draft: Pick<Draft, "id" | "accountId">): boolean {
     const { store } = this.context;
     const folder = store.findFolderByRole(draft.accountId, "drafts");
     const known = store.getDraftMetadata(draft.id)?.remoteDraftId;

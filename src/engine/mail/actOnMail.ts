@@ -1,7 +1,7 @@
 import type { BulkOp } from "../../common/records/bulk";
 import type { MessageSummary } from "../../common/records/messages";
 import type { FlagPatch } from "../../common/records/requests";
-import { flagPatch } from "../../core/bulk/plan";
+import { flagPatch } from "../../core/bulk/bulkOps";
 import type { EngineContext } from "../context";
 import type { LocalDrafts } from "../letters/localDrafts";
 import type { ActionLog } from "./actionLog";

@@ -1,5 +1,5 @@
 import { Refusal } from "../../common/codedError";
-import { isDecompressionBomb } from "../../common/pictureSize";
+import { isDecompressionBomb } from "../../common/decompressionBomb";
 import { dataUrl } from "../../core/files/dataUrl";
 import { savedFileName } from "../../core/files/fileNames";
 import type { EngineContext } from "../context";

@@ -65,8 +65,8 @@ describe("bulk actions", () => {
     const many = Array.from({ length: 120 }, (_, n) => anEnvelope(inbox, 10 + n, { id: `n${n}` }));
     store.upsertMessages(many);
     const isBegun = () => many.some(({ id }) => placeOf(id) !== inbox.id);
-    const turn = store.turnToWrite.bind(store);
-    store.turnToWrite = () => (isBegun() ? new Promise(() => {}) : turn());
+    const turn = store.waitForWriteTurn.bind(store);
+    store.waitForWriteTurn = () => (isBegun() ? new Promise(() => {}) : turn());
     const { bulk } = program.engine;
     const { token } = await bulk.count(everything);
     bulk.run(token, { kind: "trash" });

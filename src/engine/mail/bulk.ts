@@ -3,7 +3,7 @@ import { CodedError } from "../../common/codedError";
 import { keepNewest } from "../../common/keepNewest";
 import type { Folder } from "../../common/records/accounts";
 import type { BulkCount, BulkOp, BulkScope } from "../../common/records/bulk";
-import { reachesServer } from "../../core/bulk/plan";
+import { reachesServer } from "../../core/bulk/bulkOps";
 import { newId } from "../../core/ids";
 import { filterInTurns } from "../../core/turns";
 import { type EngineContext, type EngineService, inBackground } from "../context";
@@ -14,7 +14,7 @@ import { BulkJob, type Selection } from "./bulkJob";
 import { countServerOnly, type ServerMail } from "./serverOnlyMail";
 import { deleteSavedBulk, type SavedBulk, saveBulk, savedIds, unfinishedBulk } from "./unfinishedBulk";
 
-const SELECTIONS = 5;
+const SELECTIONS_MAX = 5;
 
 /** "Select all": counts the mail in a view, then applies one action to all of it, including server-only mail. */
 export class Bulk implements EngineService {
@@ -54,7 +54,7 @@ export class Bulk implements EngineService {
     const token = newId();
     const idsNow = () => this.idsIn(scope);
     this.selections.set(token, { scope, ids, idsNow, onServer, total: ids.length + serverOnly });
-    keepNewest(this.selections, SELECTIONS);
+    keepNewest(this.selections, SELECTIONS_MAX);
     return { token, total: ids.length + serverOnly, local: ids.length, serverOnly };
   }
 

@@ -1,6 +1,6 @@
 import type { Folder } from "../../common/records/accounts";
 import type { BulkOp, BulkProgress } from "../../common/records/bulk";
-import { chunk, flagPatch, reachesServer } from "../../core/bulk/plan";
+import { chunk, flagPatch, reachesServer } from "../../core/bulk/bulkOps";
 import { newId } from "../../core/ids";
 import { filterInTurns, nextTurn } from "../../core/turns";
 import type { EngineContext } from "../context";

@@ -7,7 +7,7 @@ import type { EngineContext } from "../context";
 import type { Inverse } from "../undoStack";
 import type { ActionLog } from "./actionLog";
 import { byFolder, idsOf } from "./affectedMail";
-import { type Origin, originsOf } from "./origins";
+import { type Origin, recordOrigins } from "./origins";
 
 /**
  * Flags, moves and deletes for the whole engine: in the store at once, in the outbox for the server, and as an event
@@ -62,7 +62,7 @@ export function moveTo(
   const origins: Origin[] = [];
   for (const [fromFolderId, group] of byFolder(movedOut)) {
     const moved = idsOf(group);
-    origins.push(...originsOf(context, fromFolderId, group));
+    origins.push(...recordOrigins(context, fromFolderId, group));
     store.transaction(() => {
       store.unsnooze(moved);
       store.moveMessages(moved, destination.id);

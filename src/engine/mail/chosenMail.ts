@@ -29,7 +29,7 @@ export async function changeChosen(
     if (ids.length <= CHANGE_BATCH) {
       changePart(ids);
     } else {
-      const working = steps.each(store.groupByFolder(ids), changePart).finally(() => steps.flush());
+      const working = steps.each(store.sortByFolder(ids), changePart).finally(() => steps.flush());
       undo.running = working.catch(() => {});
       await working;
     }

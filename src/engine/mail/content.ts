@@ -8,12 +8,12 @@ import { lacksSurroundings } from "../../core/secure/quotableBody";
 import type { EngineContext } from "../context";
 import { withoutHangingHtml } from "./plainOnly";
 
-/** Without a connection, the letter opens after this time. */
+/** How long a new letter waits while the message that it quotes is downloaded again. */
 const REREAD_MS = 5000;
 
 /** Loads bodies and attachments from local storage if possible, otherwise through the account's worker. */
 
-export async function messageContent(
+export async function loadMessageContent(
   context: EngineContext,
   id: string,
   withHeavyFormatting = false,
@@ -38,14 +38,14 @@ export async function messageContent(
   return { body, attachments, risk: store.getMessage(id)?.risk ?? null };
 }
 
-/** The same for a message that a new letter quotes. If an earlier version stored it, it may have to be read again. */
-export async function quotedContent(context: EngineContext, id: string): Promise<MessageContent> {
-  const content = await messageContent(context, id);
+/** Loads a message that a new letter quotes. If an earlier version stored it, it may have to be downloaded again. */
+export async function loadQuotedContent(context: EngineContext, id: string): Promise<MessageContent> {
+  const content = await loadMessageContent(context, id);
   if (!lacksSurroundings(content.body?.security)) return content;
   const reading = context.worker(context.message(id).accountId).fetchBody(id);
   const failure = reading.catch((error) => console.warn("[main] a message could not be read again:", error));
   await Promise.race([failure, sleep(REREAD_MS, null, { ref: false })]);
-  return messageContent(context, id);
+  return loadMessageContent(context, id);
 }
 
 /** The attachment with its bytes on this computer, if the server still has them. */
@@ -53,7 +53,7 @@ export async function ensureLocal(context: EngineContext, id: string): Promise<A
   const { store, deps } = context;
   const attachment = store.getAttachment(id);
   // The file may be gone after a manual clean-up or after a backup was restored.
-  if (!attachment || (attachment.localPath && deps.vault.holds(attachment.localPath))) return attachment;
+  if (!attachment || (attachment.localPath && deps.vault.hasFile(attachment.localPath))) return attachment;
   return download(context, attachment);
 }
 

@@ -8,7 +8,7 @@ import { changeChosen } from "./chosenMail";
 
 export function labelsFeature(context: EngineContext) {
   const { store, emit } = context;
-  const changed = <T>(result: T): T => {
+  const announceChange = <T>(result: T): T => {
     emit("labels:changed", {});
     return result;
   };
@@ -16,10 +16,10 @@ export function labelsFeature(context: EngineContext) {
     requests: {
       labels: {
         list: () => store.labels.list(),
-        create: (name, color?) => changed(store.labels.create(name, color)),
-        update: (id, patch) => changed(store.labels.update(id, patch)),
+        create: (name, color?) => announceChange(store.labels.create(name, color)),
+        update: (id, patch) => announceChange(store.labels.update(id, patch)),
         delete(id) {
-          changed(store.labels.delete(id));
+          announceChange(store.labels.delete(id));
           redrawInboxes(context);
         },
         async apply(ids, add = [], remove = []) {
@@ -48,7 +48,7 @@ export function changeLabels(
   };
 }
 
-/** The same without the event about new label counts, which long work sends once at its end. */
+/** Like `changeLabels`, but without the event about new label counts, which long jobs send once at the end. */
 export function relabel(
   context: EngineContext,
   ids: readonly string[],

@@ -3,7 +3,7 @@ import type { Folder, FolderRole } from "../../common/records/accounts";
 import type { BulkOp } from "../../common/records/bulk";
 import type { MessageSummary } from "../../common/records/messages";
 import type { Conversation, OlderResult, OlderScope } from "../../common/records/requests";
-import { inTurns } from "../../core/turns";
+import { processInTurns } from "../../core/turns";
 import { visibleThread } from "../../core/visibleThread";
 import type { EngineContext } from "../context";
 import type { Feature } from "../feature";
@@ -13,7 +13,7 @@ import { localDraftId } from "../letters/localDrafts";
 import { actOnMail } from "./actOnMail";
 import { applyFlags } from "./changeMail";
 import { changeChosen } from "./chosenMail";
-import { messageContent } from "./content";
+import { loadMessageContent } from "./content";
 import { findMoved } from "./movedMail";
 import { ViewCopies } from "./viewCopies";
 
@@ -43,7 +43,7 @@ export function messagesFeature(context: EngineContext, { localDrafts }: Letters
         get: (id) => localDrafts.get(id),
         body: async (id, withHeavyFormatting = false) =>
           (await localDrafts.content(id, withHeavyFormatting)) ??
-          messageContent(context, id, withHeavyFormatting),
+          loadMessageContent(context, id, withHeavyFormatting),
         findMoved: (gone) => findMoved(context, gone),
         async thread(threadId, accountId, openedId) {
           if (openedId && localDraftId(openedId)) return localDrafts.conversation(openedId);
@@ -97,7 +97,7 @@ async function conversation(
   const thread = store.getThread(threadId);
   if (!thread) return { thread: null, messages: [] };
   const members: MessageSummary[] = [];
-  await inTurns(thread.messageIds, READ_BATCH, (ids) => {
+  await processInTurns(thread.messageIds, READ_BATCH, (ids) => {
     members.push(
       ...store.getMessages(ids).filter((message) => !accountId || message.accountId === accountId),
     );

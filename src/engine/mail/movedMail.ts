@@ -4,7 +4,7 @@ import type { MessageSummary } from "../../common/records/messages";
 import { nowIso } from "../../core/ids";
 import { isVirtualFolder } from "../../core/mail/virtualFolders";
 import type { EngineContext } from "../context";
-import { messageContent } from "./content";
+import { loadMessageContent } from "./content";
 
 const LOOK_MS = 250;
 /** Another copy of the mail here was written here, not moved here. */
@@ -31,7 +31,7 @@ export async function findMoved(
   const copy = findCopy() ?? listOthers()[0];
   if (copy) {
     // Loaded first, so that the window can go on with the new row without a gap.
-    await messageContent(context, copy.id).catch(() => {});
+    await loadMessageContent(context, copy.id).catch(() => {});
     return store.getMessage(copy.id);
   }
   const account = store.getAccount(gone.accountId);

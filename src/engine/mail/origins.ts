@@ -13,9 +13,9 @@ export interface Origin {
 
 /**
  * Call before messages leave a folder. Moving the copy in a view such as "All Mail" can also take the mail out of
- * its real folder, so Undo returns it there.
+ * its real folder, so Undo returns it there. The copy also gets the labels of the mail in that folder.
  */
-export function originsOf(
+export function recordOrigins(
   context: EngineContext,
   fromFolderId: string,
   messages: MessageSummary[],

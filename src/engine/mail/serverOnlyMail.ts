@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Folder } from "../../common/records/accounts";
 import type { FlagPatch } from "../../common/records/requests";
-import { invertPatch } from "../../core/bulk/plan";
+import { invertPatch } from "../../core/bulk/bulkOps";
 import type { MailDb } from "../../core/mailDb";
 import { filterInTurns } from "../../core/turns";
 import { isUid } from "../../providers/imap/uids";
@@ -34,16 +34,16 @@ async function serverOnlyUids(
   const pending = new PendingChanges(store, folder);
   const isHere = (uid: number) =>
     stored.has(String(uid)) || pending.isMovedOut(String(uid)) || pending.mayBeArriving(uid);
-  const isSameGeneration = (uid: number) => uidNextAtCount === null || uid < uidNextAtCount;
+  const existedAtCount = (uid: number) => uidNextAtCount === null || uid < uidNextAtCount;
   const found = await filterInTurns(
     uids,
-    (uid) => Number.isInteger(uid) && uid > 0 && isSameGeneration(uid) && !isHere(uid),
+    (uid) => Number.isInteger(uid) && uid > 0 && existedAtCount(uid) && !isHere(uid),
   );
   return [...new Set(found)].sort((a, b) => b - a);
 }
 
 /** Filters out mail that was moved out of the folder locally but not yet on the server. */
-export function notMovedAway(store: MailDb, folder: Folder, uids: readonly number[]): number[] {
+export function withoutMovedOut(store: MailDb, folder: Folder, uids: readonly number[]): number[] {
   const pending = new PendingChanges(store, folder);
   return uids.filter((uid) => !pending.isMovedOut(String(uid)));
 }

@@ -1,4 +1,4 @@
-import { inTurns, nextTurn } from "../../core/turns";
+import { nextTurn, processInTurns } from "../../core/turns";
 import { type EngineContext, inBackground } from "../context";
 
 const CHANGE_BATCH_MIN = 50;
@@ -18,11 +18,11 @@ export class Steps {
       this.context.deferFolderEvents(this.changed, () => change(part));
       if (performance.now() - this.lastEventAt > ANNOUNCE_MS) inBackground(() => this.flush());
     };
-    await inTurns(items, CHANGE_BATCH_MIN, step, () => this.context.store.turnToWrite());
+    await processInTurns(items, CHANGE_BATCH_MIN, step, () => this.context.store.waitForWriteTurn());
   }
 
   async run(step: () => unknown): Promise<void> {
-    await this.context.store.turnToWrite();
+    await this.context.store.waitForWriteTurn();
     await this.context.deferFolderEvents(this.changed, step);
     if (performance.now() - this.lastEventAt > ANNOUNCE_MS) await this.flush();
   }

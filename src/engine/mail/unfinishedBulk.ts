@@ -1,5 +1,5 @@
 import type { BulkOp, BulkScope } from "../../common/records/bulk";
-import { chunk } from "../../core/bulk/plan";
+import { chunk } from "../../core/bulk/bulkOps";
 import type { MailDb } from "../../core/mailDb";
 import { nextTurn } from "../../core/turns";
 import type { ServerMail } from "./serverOnlyMail";

@@ -2,7 +2,7 @@ import type { MailDb } from "../../core/mailDb";
 import { type EngineContext, type EngineService, inBackground } from "../context";
 import { redrawInboxes } from "./affectedMail";
 
-const ROWS = 300;
+const ROWS_BATCH = 300;
 const PAUSE_MS = 250;
 const FIRST_RISK_MS = 2500;
 const FIRST_SNIPPET_MS = 500;
@@ -33,7 +33,7 @@ export class StoredMailUpgrade implements EngineService {
 
   private assessRisk(): void {
     const { store } = this.context;
-    if (attempt(() => store.risk.backfill(ROWS), 0) > 0) {
+    if (attempt(() => store.risk.backfill(ROWS_BATCH), 0) > 0) {
       this.after(PAUSE_MS, () => this.assessRisk());
       return;
     }
@@ -43,7 +43,7 @@ export class StoredMailUpgrade implements EngineService {
 
   private refreshSnippets(): void {
     const ended = { done: true, changed: [] };
-    const { done, changed } = attempt(() => this.context.store.refreshQuoteFreeSnippets(ROWS), ended);
+    const { done, changed } = attempt(() => this.context.store.refreshQuoteFreeSnippets(ROWS_BATCH), ended);
     for (const accountId of changed) this.newSnippets.add(accountId);
     if (done) redrawInboxes(this.context, this.newSnippets);
     else this.after(PAUSE_MS, () => this.refreshSnippets());

@@ -30,7 +30,7 @@ export function securityFeature(context: EngineContext, { updateStatus }: Neighb
   const pick = async (name: string, extensions: string[]) =>
     (await desktop.dialogs.openFiles({ filters: [{ name, extensions }] }))[0] ?? null;
 
-  async function announced<T>(work: T | Promise<T>, feature?: string): Promise<T> {
+  async function runAndAnnounce<T>(work: T | Promise<T>, feature?: string): Promise<T> {
     const result = await work;
     emit("accounts:changed", {});
     if (feature) telemetry?.track(feature);
@@ -50,15 +50,15 @@ export function securityFeature(context: EngineContext, { updateStatus }: Neighb
 
         smimePickFile: () => pick("PKCS#12 certificate", ["p12", "pfx"]),
         smimeImport: async ({ identityEmail, path, password }) =>
-          announced(security.importPkcs12(path, password, identityEmail), "smime.import"),
+          runAndAnnounce(security.importPkcs12(path, password, identityEmail), "smime.import"),
         async smimeImportCa() {
           const path = await pick("Certificate", ["pem", "crt", "cer", "der"]);
           return path ? security.importCa(path) : [];
         },
-        smimeRemove: async (fingerprint) => announced(security.removeCertificate(fingerprint)),
+        smimeRemove: async (fingerprint) => runAndAnnounce(security.removeCertificate(fingerprint)),
 
         pgpGenerate: ({ identityEmail, name, passphrase }) =>
-          announced(security.generatePgp(identityEmail, name, passphrase), "pgp.generate"),
+          runAndAnnounce(security.generatePgp(identityEmail, name, passphrase), "pgp.generate"),
         async pgpImport({ armored, passphrase }) {
           let text = armored?.trim() ?? "";
           if (text === "") {
@@ -66,7 +66,7 @@ export function securityFeature(context: EngineContext, { updateStatus }: Neighb
             if (!path) return [];
             text = await security.readPgpFile(await readFile(path));
           }
-          return announced(security.importPgp(text, passphrase ?? null));
+          return runAndAnnounce(security.importPgp(text, passphrase ?? null));
         },
         pgpConfirm: (fingerprint, emails) => security.confirmPgp(fingerprint, emails),
         async pgpExport({ fingerprint, includePrivate }) {
@@ -78,7 +78,7 @@ export function securityFeature(context: EngineContext, { updateStatus }: Neighb
           return path;
         },
         pgpSetTrust: (fingerprint, trust) => security.setPgpTrust(fingerprint, trust),
-        pgpRemove: async (fingerprint) => announced(security.removePgp(fingerprint)),
+        pgpRemove: async (fingerprint) => runAndAnnounce(security.removePgp(fingerprint)),
         pgpLookup: (email) => security.lookupPgp(email),
         pgpImportCandidate: (candidate) => security.importCandidate(candidate),
         capabilities: (identityEmail, recipients) => security.capabilities(identityEmail, recipients),
@@ -97,7 +97,7 @@ export function securityFeature(context: EngineContext, { updateStatus }: Neighb
 
         rendererError(report) {
           console.error("[window]", report);
-          telemetry?.windowError(report);
+          telemetry?.reportWindowError(report);
         },
       },
     },

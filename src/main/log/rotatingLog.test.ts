@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { eventLogger } from "./logEvent";
+import { createEventLogger } from "./eventLogger";
 import { RotatingLog } from "./rotatingLog";
 
 let dir: string;
@@ -53,7 +53,7 @@ test("the console's warnings are mirrored under their tag until restored", () =>
 
 test("a state is logged when it changes, and a failing log throws nothing", () => {
   const log = new RotatingLog(dir);
-  const tell = eventLogger(log);
+  const tell = createEventLogger(log);
   const status = { syncing: false, error: null, pending: 1, lastSyncAt: null };
   tell("sync:status", { accountId: "12345678-abcd", status });
   tell("sync:status", { accountId: "12345678-abcd", status: { ...status, syncing: true } });
@@ -64,7 +64,7 @@ test("a state is logged when it changes, and a failing log throws nothing", () =
 });
 
 test("failures in events name no folder or file", () => {
-  const tell = eventLogger(new RotatingLog(dir));
+  const tell = createEventLogger(new RotatingLog(dir));
   const detail = "The folder Divorce is gone from the server";
   tell("delete:failed", { accountId: "a", folderId: "f", count: 1, gaveUp: true, detail });
   tell("sync:status", {

@@ -26,7 +26,7 @@ const loggable = (value: unknown) =>
 interface RotatingLogOptions {
   maxBytes?: number;
   /** Files kept, the current one included. */
-  files?: number;
+  maxFiles?: number;
   context?: () => RedactionContext;
   now?: () => Date;
 }
@@ -35,7 +35,7 @@ interface RotatingLogOptions {
 export class RotatingLog {
   private readonly file: string;
   private readonly maxBytes: number;
-  private readonly files: number;
+  private readonly maxFiles: number;
   private readonly now: () => Date;
   private context: () => RedactionContext;
   private size = -1;
@@ -47,7 +47,7 @@ export class RotatingLog {
   ) {
     this.file = join(dir, "nuvelo-mail.log");
     this.maxBytes = options.maxBytes ?? 2 * 1024 * 1024;
-    this.files = Math.max(1, options.files ?? 3);
+    this.maxFiles = Math.max(1, options.maxFiles ?? 3);
     this.context = options.context ?? (() => ({}));
     this.now = options.now ?? (() => new Date());
   }
@@ -66,7 +66,7 @@ export class RotatingLog {
     try {
       const cleanTag = tag.replace(/[^A-Za-z0-9_.-]/g, "").slice(0, 20) || "app";
       const head = `${this.now().toISOString()} ${level.toUpperCase()} [${cleanTag}] `;
-      this.append(`${head}${this.readable(String(loggable(message)))}\n`);
+      this.append(`${head}${this.redactLine(String(loggable(message)))}\n`);
     } catch {
       // A log that can't be written must not break the code that logs.
     } finally {
@@ -77,7 +77,7 @@ export class RotatingLog {
   /** The newest lines, oldest first. */
   tail(count: number): string[] {
     const lines: string[] = [];
-    for (let n = 0; n < this.files && lines.length < count; n++) {
+    for (let n = 0; n < this.maxFiles && lines.length < count; n++) {
       try {
         const found = readFileSync(this.nth(n), "utf8").split("\n").filter(Boolean);
         lines.unshift(...found.slice(-(count - lines.length)));
@@ -104,7 +104,7 @@ export class RotatingLog {
     return () => Object.assign(target, { warn, error });
   }
 
-  private readable(message: string): string {
+  private redactLine(message: string): string {
     const line = message.replace(/(?:\r\n|\r|\n)\s*/g, " ⏎ ").slice(0, READ_MAX);
     return redact(line, this.knownValues()).slice(0, MESSAGE_MAX);
   }
@@ -129,14 +129,14 @@ export class RotatingLog {
   /** Earlier versions left the files readable for everybody. */
   private adoptFiles(): void {
     this.size = existsSync(this.file) ? statSync(this.file).size : 0;
-    for (let n = 0; n < this.files; n++) {
+    for (let n = 0; n < this.maxFiles; n++) {
       if (existsSync(this.nth(n))) chmodSync(this.nth(n), OWNER_ONLY);
     }
   }
 
   private rotate(): void {
-    rmSync(this.nth(this.files - 1), { force: true });
-    for (let n = this.files - 2; n >= 0; n--) {
+    rmSync(this.nth(this.maxFiles - 1), { force: true });
+    for (let n = this.maxFiles - 2; n >= 0; n--) {
       if (existsSync(this.nth(n))) renameSync(this.nth(n), this.nth(n + 1));
     }
     this.size = 0;

@@ -28,7 +28,7 @@ const PROTON: Found = {
 };
 const serversOf = ({ imap, smtp }: typeof YAHOO | typeof ICLOUD): Found => ({ provider: "imap", imap, smtp });
 
-const KNOWN = new Map<string, Found>([
+const PROVIDERS_BY_DOMAIN = new Map<string, Found>([
   ["gmail.com", GMAIL],
   ["googlemail.com", GMAIL],
   ["outlook.com", MICROSOFT],
@@ -57,7 +57,7 @@ const MX_HINTS: readonly [ending: string, found: Found][] = [
 /** Suggests the servers for an address; never fails. */
 export async function discover(email: string, resolveMx = mailHostsOf): Promise<DiscoveryResult> {
   const domain = domainOfEmail(email);
-  const known = KNOWN.get(domain);
+  const known = PROVIDERS_BY_DOMAIN.get(domain);
   if (known) return { ...known, confident: true };
   for (const host of domain ? await resolveMx(domain) : []) {
     const hint = MX_HINTS.find(([ending]) => host.endsWith(ending));

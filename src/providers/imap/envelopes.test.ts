@@ -1,7 +1,7 @@
 import type { FetchMessageObject, ImapFlow } from "imapflow";
 import { expect, it } from "vitest";
 import { aFolder } from "../../../test/fixtures/records";
-import { fetchEnvelopes, hasAttachmentParts, namesOfAttachments, toSummary } from "./envelopes";
+import { fetchEnvelopes, hasAttachmentParts, namesOfAttachments, toEnvelope } from "./envelopes";
 
 const inbox = aFolder("me", "inbox");
 const fetched = (fields: Partial<FetchMessageObject>) =>
@@ -9,7 +9,7 @@ const fetched = (fields: Partial<FetchMessageObject>) =>
 
 it("threads a message by the message it replies to", () => {
   const threadOf = (headers: string, envelope = {}) =>
-    toSummary(inbox, fetched({ envelope, headers: Buffer.from(headers) })).threadId;
+    toEnvelope(inbox, fetched({ envelope, headers: Buffer.from(headers) })).threadId;
   const messageId = "<own@x>";
   expect(threadOf("References: <root@x>\r\n <mid@x>\r\n", { messageId, inReplyTo: "<mid@x>" })).toBe(
     "root@x",
@@ -21,16 +21,16 @@ it("threads a message by the message it replies to", () => {
 
 it("takes the server's date when the message has none", () => {
   const internalDate = new Date("2024-05-01T10:00:00Z");
-  expect(toSummary(inbox, fetched({ internalDate })).date).toBe("2024-05-01T10:00:00.000Z");
+  expect(toEnvelope(inbox, fetched({ internalDate })).date).toBe("2024-05-01T10:00:00.000Z");
 });
 
 it("removes direction overrides from subjects and names, and limits their length", () => {
   const long = `\u202e${"word ".repeat(20_000)}`;
   const envelope = { subject: long, from: [{ name: long, address: "eve@x" }] };
-  const { subject, from } = toSummary(inbox, fetched({ envelope }));
+  const { subject, from } = toEnvelope(inbox, fetched({ envelope }));
   expect([subject.length, from?.name.length]).toEqual([1999, 1999]);
   const disguised = { from: [{ name: "service@bank.example", address: "eve@x" }] };
-  expect(toSummary(inbox, fetched({ envelope: disguised })).from).toEqual({ name: "", email: "eve@x" });
+  expect(toEnvelope(inbox, fetched({ envelope: disguised })).from).toEqual({ name: "", email: "eve@x" });
 });
 
 it("doesn't mistake another message's flag change for the message that the server can't read", async () => {

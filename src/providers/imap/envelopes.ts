@@ -6,7 +6,7 @@ import type {
   MessageStructureObject,
 } from "imapflow";
 import { safeDisplayName } from "../../common/addresses";
-import { withoutReversal } from "../../common/html/withoutInvisible";
+import { withoutBidiOverrides } from "../../common/html/withoutInvisible";
 import type { Folder } from "../../common/records/accounts";
 import type { CategoryHints, InboxCategory } from "../../common/records/categories";
 import {
@@ -51,7 +51,7 @@ export async function fetchEnvelopes(
   uids: readonly number[],
 ): Promise<MessageEnvelope[]> {
   const nextId = idsWithSharedPrefix();
-  const read: ReadMessage = (message) => toSummary(folder, message, nextId());
+  const read: ReadMessage = (message) => toEnvelope(folder, message, nextId());
   const envelopes = await fetchTogether(client, uids, read).catch((error) => {
     if (!isCommandRefused(error)) throw error;
     return fetchOneByOne(client, uids, read, error);
@@ -145,7 +145,7 @@ export const readFlags = (flags: ReadonlySet<string> = new Set()): MessageFlags 
 const LIST_TEXT_MAX = 2000;
 
 /** Shortens a text for lists. A sender can put a hundred thousand words there, which would stall the window. */
-const shortenForList = (text = "") => withoutReversal(text.slice(0, LIST_TEXT_MAX));
+const shortenForList = (text = "") => withoutBidiOverrides(text.slice(0, LIST_TEXT_MAX));
 
 const traitsOf = ({ envelope = {}, internalDate, size }: FetchMessageObject): MailTraits => ({
   messageId: withoutBrackets(envelope.messageId),
@@ -154,7 +154,7 @@ const traitsOf = ({ envelope = {}, internalDate, size }: FetchMessageObject): Ma
   size: size ?? 0,
 });
 
-export function toSummary(folder: Folder, message: FetchMessageObject, id = newId()): MessageEnvelope {
+export function toEnvelope(folder: Folder, message: FetchMessageObject, id = newId()): MessageEnvelope {
   const { uid, envelope = {}, flags, bodyStructure, headers } = message;
   const fields = headers ? parseHeaderFields(headers) : null;
   const traits = traitsOf(message);
@@ -208,7 +208,7 @@ export function namesOfAttachments(structure: MessageStructureObject | undefined
     const name = node.dispositionParameters?.filename ?? node.parameters?.name;
     const isText = node.type?.toLowerCase().startsWith("text/");
     if (name && (node.disposition?.toLowerCase() === "attachment" || !isText))
-      names.push(withoutReversal(name));
+      names.push(withoutBidiOverrides(name));
     node.childNodes?.forEach(visit);
   };
   if (structure) visit(structure);

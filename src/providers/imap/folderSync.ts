@@ -33,7 +33,7 @@ export function syncFolder(
       const modseq = laterOf(mailbox.highestModseq, reported?.modseq);
       const isDue = isComparisonDue(folder);
       const changes =
-        (!isDue && modseq && (await changesSince(client, folder, uidNext, options))) ||
+        (!isDue && modseq && (await fetchReportedChanges(client, folder, uidNext, options))) ||
         (await compareAll(client, folder, options));
       const { newUids, firstNewUid, removed, flagUpdates, messages, lastUid } = changes;
       const state = { modseq, uidValidity, messages, uidNext: Math.max(uidNext, lastUid + 1) };
@@ -64,7 +64,7 @@ interface Changes {
 }
 
 /** Fetches only new, changed and deleted mail. Null when that doesn't explain the number of messages in the folder. */
-async function changesSince(
+async function fetchReportedChanges(
   client: ImapFlow,
   folder: Folder,
   uidNextNow: number,
@@ -76,7 +76,7 @@ async function changesSince(
   const arrived = (await search(client, folder, { uid: `${uidNext}:*` })).filter((uid) => uid >= uidNext);
   const end = Math.max(uidNext, uidNextNow, (arrived.at(-1) ?? 0) + 1);
   if (end - uidNext - arrived.length > UNUSED_UIDS_MAX) return null;
-  const { flagUpdates, vanished } = await fetchChanged(client, end, modseq);
+  const { flagUpdates, vanished } = await fetchFlagsAndDeletions(client, end, modseq);
 
   const now = client.mailbox ? client.mailbox.exists : 0;
   const missing = messages + arrived.length - now;
@@ -99,7 +99,7 @@ async function changesSince(
 }
 
 /** Changed flags and, with QRESYNC, the UIDs of deleted mail. */
-async function fetchChanged(client: ImapFlow, lastUid: number, since: bigint) {
+async function fetchFlagsAndDeletions(client: ImapFlow, lastUid: number, since: bigint) {
   const vanished = new Set<number>();
   const note = ({ uid }: { uid?: number | undefined }) => uid && vanished.add(uid);
   client.on("expunge", note);
@@ -119,7 +119,7 @@ function skippedUids(first: number, end: number, listed: readonly number[]): str
 }
 
 async function compareAll(client: ImapFlow, folder: Folder, options: SyncOptions): Promise<Changes> {
-  const known = await options.known();
+  const known = await options.listKnown();
   const isFirst = folder.syncCursor === null;
   const uids = await search(client, folder, { all: true });
   // Trusting this empty result would delete all local mail of the folder, along with its labels.

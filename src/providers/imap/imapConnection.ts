@@ -13,11 +13,11 @@ import { tlsOptions } from "./tlsOptions";
 
 const CONNECT_MS = 20_000;
 const GREETING_MS = 15_000;
-const SILENCE_MS = 60_000;
-const GOODBYE_MS = 2000;
+const SOCKET_TIMEOUT_MS = 60_000;
+const LOGOUT_TIMEOUT_MS = 2000;
 /** A busy connection that received data this recently is alive. */
 const QUIET_AFTER_MS = 4000;
-const LISTEN_MS = 1000;
+const TRAFFIC_CHECK_MS = 1000;
 /** Messages are downloaded in pieces, unless the server doesn't support partial fetches. */
 const RESPONSE_BYTES_MAX = 100 * MB;
 
@@ -51,7 +51,7 @@ export class ImapConnection {
   private pathToReopen: string | null = null;
   private lastData = 0;
   private received: number | undefined;
-  private listening: NodeJS.Timeout | undefined;
+  private trafficTimer: NodeJS.Timeout | undefined;
   private readonly signInPause = new SignInPause();
   capabilities: CapabilityFlags | null = null;
 
@@ -78,7 +78,7 @@ export class ImapConnection {
           : { user, accessToken: credentials.accessToken },
       connectionTimeout: CONNECT_MS,
       greetingTimeout: GREETING_MS,
-      socketTimeout: SILENCE_MS,
+      socketTimeout: SOCKET_TIMEOUT_MS,
       maxResponseSize: RESPONSE_BYTES_MAX,
       clientInfo: { name: BRAND, version: false, vendor: false, "support-url": false },
       logger: false,
@@ -103,7 +103,7 @@ export class ImapConnection {
     await this.connecting;
   }
 
-  async ensure(): Promise<ImapFlow> {
+  async getConnectedClient(): Promise<ImapFlow> {
     await this.connect();
     if (!this.client) throw new Error("IMAP not connected");
     return this.client;
@@ -129,11 +129,11 @@ export class ImapConnection {
 
   /** Runs a command that needs no selected mailbox. */
   async run<T>(work: (client: ImapFlow) => Promise<T>): Promise<T> {
-    const client = await this.ensure();
+    const client = await this.getConnectedClient();
     this.running++;
-    this.listen();
+    this.checkTraffic();
     // Runs only while a command is pending, so that an idle program isn't woken up.
-    this.listening ??= setInterval(() => this.listen(), LISTEN_MS).unref();
+    this.trafficTimer ??= setInterval(() => this.checkTraffic(), TRAFFIC_CHECK_MS).unref();
     try {
       return await work(client);
     } catch (error) {
@@ -141,8 +141,8 @@ export class ImapConnection {
     } finally {
       this.running--;
       if (this.running === 0) {
-        clearInterval(this.listening);
-        this.listening = undefined;
+        clearInterval(this.trafficTimer);
+        this.trafficTimer = undefined;
       }
     }
   }
@@ -192,7 +192,7 @@ export class ImapConnection {
   }
 
   /** Notes when the server last sent something. */
-  private listen(): void {
+  private checkTraffic(): void {
     const received = this.client?.stats().received;
     if (received !== this.received) this.lastData = Date.now();
     this.received = received;
@@ -214,7 +214,7 @@ async function clientLibrary(): Promise<typeof import("imapflow")> {
 
 /** Logs out if the connection is still alive. */
 export async function signOut(client: ImapFlow): Promise<void> {
-  const limit = setTimeout(() => client.close(), GOODBYE_MS);
+  const limit = setTimeout(() => client.close(), LOGOUT_TIMEOUT_MS);
   try {
     await client.logout();
   } catch {

@@ -113,7 +113,7 @@ export class ImapSmtpProvider implements MailProvider {
     const parsed = await readAtLeastHeader(this.readMail, raw, localId);
     const { attachments, inReplyTo, references, isMdn } = parsed;
     const body = toMessageBody(parsed, localId);
-    return { raw, body, texts: parsed, attachments, inReplyTo, references, isMdn };
+    return { raw, body, searchTexts: parsed, attachments, inReplyTo, references, isMdn };
   }
 
   async downloadRaw(folder: Folder, remoteId: string): Promise<Buffer> {

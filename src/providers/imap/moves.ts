@@ -6,7 +6,7 @@ import { fetchTraits } from "./envelopes";
 import { assertDone, type ImapConnection } from "./imapConnection";
 import { toUids, uidSets } from "./uids";
 
-const TRIES = 2;
+const TRIES_MAX = 2;
 
 /** Returns old UID → new UID, as far as the server reports them. Throws when any of the mail has not moved. */
 export async function move(
@@ -46,11 +46,11 @@ async function moveAtOnce(
     let left = uids;
     // If another device has just removed one of them, servers move none and say so; the next try moves the
     // rest.
-    for (let tries = 0; left.length > 0 && tries < TRIES; tries++) {
+    for (let tries = 0; left.length > 0 && tries < TRIES_MAX; tries++) {
       for (const range of uidSets(left)) {
         addNewUids(newUids, await client.messageMove(range, destination.remoteId, { uid: true }));
       }
-      left = await stillIn(
+      left = await findUnmoved(
         client,
         folder,
         left.filter((uid) => !newUids.has(String(uid))),
@@ -72,7 +72,7 @@ async function copyAndDelete(
   const copies: NewUids = new Map();
   const options = { fresh: true, uidValidity: folder.uidValidity };
   const status = await connection.run((client) => client.status(destination.remoteId, { uidNext: true }));
-  const unnamed = await connection.withMailbox(
+  const unreported = await connection.withMailbox(
     folder.remoteId,
     async (client) => {
       for (const range of uidSets(uids)) {
@@ -87,7 +87,7 @@ async function copyAndDelete(
     },
     options,
   );
-  if (unnamed.length > 0) {
+  if (unreported.length > 0) {
     const since = (status ? status.uidNext : undefined) ?? 1;
     await connection.withMailbox(
       destination.remoteId,
@@ -96,7 +96,7 @@ async function copyAndDelete(
         // "*" matches the newest message, however old that is.
         const arrived = listed.filter(({ remoteId }) => Number(remoteId) >= since);
         const uidValidity = Number(mailbox.uidValidity);
-        for (const [original, { remoteId }] of await pairUp(unnamed, arrived)) {
+        for (const [original, { remoteId }] of await pairUp(unreported, arrived)) {
           copies.set(original.remoteId, { uid: remoteId, uidValidity });
         }
       },
@@ -104,7 +104,7 @@ async function copyAndDelete(
     );
   }
   await deleteForGood(connection, folder, [...copies.keys()]);
-  const uncopied = unnamed.filter(({ remoteId }) => !copies.has(remoteId));
+  const uncopied = unreported.filter(({ remoteId }) => !copies.has(remoteId));
   assertMoved(uncopied, uids, folder, destination);
   return copies;
 }
@@ -123,7 +123,7 @@ async function traitsOf(client: ImapFlow, uids: readonly number[]): Promise<List
   return listed;
 }
 
-async function stillIn(client: ImapFlow, folder: Folder, uids: readonly number[]): Promise<number[]> {
+async function findUnmoved(client: ImapFlow, folder: Folder, uids: readonly number[]): Promise<number[]> {
   const left: number[] = [];
   const asked = new Set(uids);
   for (const range of uidSets(uids)) {

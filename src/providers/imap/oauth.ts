@@ -23,11 +23,11 @@ const DEFAULT_LIFE_S = 3600;
 /** A limit, since all other work of the account waits for the token. */
 const RESPONSE_TIMEOUT_MS = 30_000;
 
-/** Lets the user sign in with the provider in a browser, which `openAddress` opens. */
+/** Lets the user sign in with the provider in a browser, which `openUrl` opens. */
 export async function runOAuth(
   provider: OAuthProvider,
   client: OAuthClient | undefined,
-  openAddress: (address: string) => void,
+  openUrl: (url: string) => void,
   config = OAUTH_PROVIDERS[provider],
 ): Promise<OAuthTokens> {
   if (!client) {
@@ -41,8 +41,8 @@ export async function runOAuth(
   const listener = await listenForCode(state);
   try {
     const redirectUri = `http://127.0.0.1:${listener.port}/callback`;
-    const address = new URL(config.authUrl);
-    address.search = new URLSearchParams({
+    const url = new URL(config.authUrl);
+    url.search = new URLSearchParams({
       client_id: client.id,
       redirect_uri: redirectUri,
       response_type: "code",
@@ -52,7 +52,7 @@ export async function runOAuth(
       state,
       ...config.signInParameters,
     }).toString();
-    openAddress(address.href);
+    openUrl(url.href);
 
     const response = await exchange(config, client, {
       grant_type: "authorization_code",

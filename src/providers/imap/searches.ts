@@ -66,7 +66,7 @@ export function searchHeader(
       for (const text of name === "Message-ID" ? [`<${id}>`, id] : [id]) {
         const found = await client.search({ header: { [name]: text } }, { uid: true });
         if (!found) throw new Error(`The server refused to search ${folder.name}`);
-        const uids = await havingHeader(client, found, name, id);
+        const uids = await filterByHeader(client, found, name, id);
         if (uids.length > 0) return uids.map(String);
       }
       return [];
@@ -79,7 +79,7 @@ export function searchHeader(
  * Servers match a text anywhere in the field, so "5@host" would also find "<15@host>", and some return all
  * messages for any search.
  */
-async function havingHeader(
+async function filterByHeader(
   client: ImapFlow,
   found: readonly number[],
   name: string,
@@ -118,9 +118,9 @@ export function findMail(
     async (client) => {
       const { messageId, size } = wanted;
       const search = (query: SearchObject) => client.search(query, { uid: true });
-      const sized = (least: number, most: number) =>
+      const searchBySize = (least: number, most: number) =>
         search({ larger: Math.max(0, least - 1), smaller: most + 1 });
-      const among = async (found: Awaited<ReturnType<typeof search>>) => {
+      const chooseAmong = async (found: Awaited<ReturnType<typeof search>>) => {
         const listed: ListedMail[] = [];
         for (const range of found ? uidSets(found) : ["1:*"])
           listed.push(...(await fetchTraits(client, range)));
@@ -128,11 +128,13 @@ export function findMail(
       };
       // Some servers refuse header searches, or all but the simplest searches.
       const withId = messageId !== null && (await search({ header: { "Message-ID": messageId } }));
-      if (withId) return among(withId);
-      const sameSize = await sized(size, size);
-      const same = await among(sameSize);
+      if (withId) return chooseAmong(withId);
+      const sameSize = await searchBySize(size, size);
+      const same = await chooseAmong(sameSize);
       // Courier searches by file size but reports the size with CRLF line endings, which is larger.
-      return same.length > 0 || !sameSize ? same : among(await sized(Math.floor(size / 2), size * 2));
+      return same.length > 0 || !sameSize
+        ? same
+        : chooseAmong(await searchBySize(Math.floor(size / 2), size * 2));
     },
     { fresh: true, uidValidity: folder.uidValidity },
   );

@@ -49,6 +49,9 @@ export function sizeRejection(error: unknown): { limitBytes: number | null } | n
   return { limitBytes: Number(named) || null };
 }
 
-/** Most servers don't reject a sender address until the first recipient is given. */
+/**
+ * Whether the server refused the sender's address. Most servers don't do so until the first recipient is given,
+ * so it looks as if they refused the recipient.
+ */
 export const refusesSender = (error: unknown): boolean =>
   /\bsender address\b|\bas this sender\b/i.test(errorFields(error).response);

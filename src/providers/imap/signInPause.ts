@@ -5,11 +5,11 @@ import { MINUTE_MS } from "../../common/time";
 const WAITS_MS = [MINUTE_MS, 2 * MINUTE_MS, 5 * MINUTE_MS, 15 * MINUTE_MS];
 
 /** Reasons that have nothing to do with the password. */
-const PASSING = ["UNAVAILABLE", "LIMIT", "INUSE", "SERVERBUG"];
+const TEMPORARY_ERROR_CODES = ["UNAVAILABLE", "LIMIT", "INUSE", "SERVERBUG"];
 
 const isRefused = (error: unknown) =>
   errorFields(error).authenticationFailed === true &&
-  !PASSING.includes(String((error as { serverResponseCode?: unknown }).serverResponseCode));
+  !TEMPORARY_ERROR_CODES.includes(String((error as { serverResponseCode?: unknown }).serverResponseCode));
 
 /**
  * Mail servers lock out clients that keep trying a wrong password. After a refusal, the account's connections

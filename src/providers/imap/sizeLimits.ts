@@ -30,7 +30,7 @@ export class SizeLimits {
   get(accountId: string): SizeLimit | null {
     const account = this.store.getAccount(accountId);
     if (!account) return null;
-    const known = this.known(accountId);
+    const known = this.readStored(accountId);
     const isStale = !known || known.at < Date.now() - PROBE_TTL_MS;
     const failedLately = (this.failedAt.get(accountId) ?? 0) > Date.now() - RETRY_MS;
     if (isStale && !failedLately) void this.refresh(accountId);
@@ -41,7 +41,7 @@ export class SizeLimits {
   refresh(accountId: string): Promise<void> {
     const running = this.probing.get(accountId);
     if (running) return running;
-    const probe = this.ask(accountId).finally(() => this.probing.delete(accountId));
+    const probe = this.probeServer(accountId).finally(() => this.probing.delete(accountId));
     this.probing.set(accountId, probe);
     return probe;
   }
@@ -55,14 +55,14 @@ export class SizeLimits {
     return resolveSizeLimit({ provider, email, smtpHost: this.smtpFor(account)?.host ?? null }, advertised);
   }
 
-  private async ask(accountId: string): Promise<void> {
+  private async probeServer(accountId: string): Promise<void> {
     try {
       const account = this.store.getAccount(accountId);
       const server = account && this.smtpFor(account);
       if (!server) return;
       const bytes = await this.probe(server);
       if (!this.store.getAccount(accountId)) return;
-      const before = this.known(accountId);
+      const before = this.readStored(accountId);
       this.store.setKv(keyOf(accountId), { bytes, at: Date.now() } satisfies ProbeResult);
       this.failedAt.delete(accountId);
       if (before?.bytes !== bytes) this.onChange(accountId, this.resolve(account, bytes));
@@ -71,7 +71,7 @@ export class SizeLimits {
     }
   }
 
-  private known(accountId: string): ProbeResult | null {
+  private readStored(accountId: string): ProbeResult | null {
     return this.store.getKv<ProbeResult | null>(keyOf(accountId), null);
   }
 }

@@ -8,9 +8,9 @@ import { isLoopbackHost, withAsciiDomain } from "../../core/domains";
 import type { Credentials } from "../mailProvider";
 import { tlsOptions } from "./tlsOptions";
 
-const SENDING = { connectionTimeout: 20_000, greetingTimeout: 20_000, socketTimeout: 60_000 };
-const PROBE_MS = 10_000;
-const VERDICT_MS = 10 * 60_000;
+const SEND_TIMEOUTS = { connectionTimeout: 20_000, greetingTimeout: 20_000, socketTimeout: 60_000 };
+const PROBE_TIMEOUT_MS = 10_000;
+const VERDICT_TIMEOUT_MS = 10 * 60_000;
 const CHUNK_BYTES = 65_536;
 
 /** Submits a message as it is; the envelope alone decides who gets it. */
@@ -21,11 +21,11 @@ export function sendViaSmtp(
   { from, to }: { from: string; to: string[] },
   onBegin: () => void = () => {},
 ): Promise<SmtpSendResult> {
-  return withConnection(server, SENDING, async (connection) => {
+  return withConnection(server, SEND_TIMEOUTS, async (connection) => {
     await signIn(connection, credentials);
     onBegin();
     const message = Readable.from(chunks(raw));
-    message.once("end", () => waitForVerdict(connection));
+    message.once("end", () => extendTimeout(connection));
     const recipients = new Map(to.map((address) => [withAsciiDomain(address), address]));
     const envelope = { from: withAsciiDomain(from), to: [...recipients.keys()], size: raw.length };
     const info = await new Promise<SMTPConnection.SentMessageInfo>((resolve, reject) => {
@@ -48,19 +48,19 @@ function* chunks(raw: Uint8Array): Generator<Uint8Array> {
  * Some servers scan a large message for viruses before they accept it. If we timed out here, the mail would
  * be sent twice.
  */
-function waitForVerdict(connection: SMTPConnection): void {
+function extendTimeout(connection: SMTPConnection): void {
   const { _socket: socket } = connection as unknown as { _socket?: Socket };
-  socket?.setTimeout(VERDICT_MS);
+  socket?.setTimeout(VERDICT_TIMEOUT_MS);
 }
 
 /** Resolves when the server accepts the connection and the sign-in. */
 export function verifySmtp(server: ServerSettings, credentials: Credentials): Promise<void> {
-  return withConnection(server, SENDING, (connection) => signIn(connection, credentials));
+  return withConnection(server, SEND_TIMEOUTS, (connection) => signIn(connection, credentials));
 }
 
 /** The largest message that the server accepts, or null when it does not announce a limit. */
-export function probeSmtpSize(server: ServerSettings, limitMs = PROBE_MS): Promise<number | null> {
-  const limits = { connectionTimeout: limitMs, greetingTimeout: limitMs, socketTimeout: limitMs };
+export function probeSmtpSize(server: ServerSettings, timeoutMs = PROBE_TIMEOUT_MS): Promise<number | null> {
+  const limits = { connectionTimeout: timeoutMs, greetingTimeout: timeoutMs, socketTimeout: timeoutMs };
   return withConnection(server, limits, async (connection) => {
     const greeting = connection.lastServerResponse || "";
     return Number(/^250[ -]SIZE (\d+)/im.exec(greeting)?.[1]) || null;
@@ -69,7 +69,7 @@ export function probeSmtpSize(server: ServerSettings, limitMs = PROBE_MS): Promi
 
 async function withConnection<T>(
   { host, port, secure }: ServerSettings,
-  limits: typeof SENDING,
+  limits: typeof SEND_TIMEOUTS,
   work: (connection: SMTPConnection) => Promise<T>,
 ): Promise<T> {
   // Loaded on first use, so that it doesn't delay start-up.

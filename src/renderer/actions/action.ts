@@ -5,7 +5,7 @@ import type { FolderRole } from "../../common/records/accounts";
 import type { Translate } from "../i18n/useT";
 
 /** The messages that an action is offered for, and their state. */
-export interface Target {
+export interface ActionTarget {
   /** If absent, the store uses the selection, or else the open message. */
   ids?: string[];
   /** The message whose toolbar offers the action. Some actions apply to it even if others are selected. */
@@ -29,7 +29,7 @@ export interface MailAction {
   /** Toolbars show its name in place of the icon. */
   showsLabel?: boolean;
   /** Whether a toggle action is on. */
-  isToggledOn?: (target: Target) => boolean;
+  isToggledOn?: (target: ActionTarget) => boolean;
   /** Ignore the second click of a double click, which would act on the next message. */
   ignoreDoubleClick?: boolean;
   /** Values of `KeyboardEvent.key`. */
@@ -37,8 +37,8 @@ export interface MailAction {
   /** The shortcut's handler, if it differs from the button's. */
   onShortcut?: () => unknown;
   /** Whether toolbars and menus offer it; its key works anywhere. */
-  when?: (target: Target) => boolean;
-  run: (target: Target) => unknown;
+  when?: (target: ActionTarget) => boolean;
+  run: (target: ActionTarget) => unknown;
 }
 
 type Place = "reader" | "selection" | "menu" | "palette";

@@ -15,23 +15,23 @@ import type { MessageSummary } from "../../common/records/messages";
 import { openSnooze } from "../snooze/SnoozeDialog";
 import { folderTools } from "../store/folderTools";
 import { useStore } from "../store/store";
-import type { MailAction, Target } from "./action";
+import type { ActionTarget, MailAction } from "./action";
 
 const store = () => useStore.getState();
 
-const offeredIn = (tool: string) => (target: Target) =>
+const offeredIn = (tool: string) => (target: ActionTarget) =>
   (folderTools(target.role) as readonly string[]).includes(tool);
 
 /** For actions that apply only to the open message when run from its own toolbar. */
-const ownIds = ({ ids, openId }: Target) => ids ?? (openId === undefined ? undefined : [openId]);
+const ownIds = ({ ids, openId }: ActionTarget) => ids ?? (openId === undefined ? undefined : [openId]);
 
-function answer(mode: "reply" | "replyAll" | "forward") {
+function composeForOpenMessage(mode: "reply" | "replyAll" | "forward") {
   const { activeId, composeReply } = store();
   return activeId === null ? undefined : composeReply(activeId, mode);
 }
 
 /** These shortcuts ignore the selection. */
-function withOpenMessage(
+function actOnOpenMessage(
   change: (message: MessageSummary) => Parameters<ReturnType<typeof store>["act"]>[0],
 ) {
   const { messages, activeId, act } = store();
@@ -47,22 +47,22 @@ export const ACTIONS = {
     icon: Reply,
     ignoreDoubleClick: true,
     keys: ["r"],
-    onShortcut: () => answer(store().settings?.defaultReplyAll ? "replyAll" : "reply"),
-    run: () => answer("reply"),
+    onShortcut: () => composeForOpenMessage(store().settings?.defaultReplyAll ? "replyAll" : "reply"),
+    run: () => composeForOpenMessage("reply"),
   },
   replyAll: {
     label: "tool.replyAll",
     icon: ReplyAll,
     ignoreDoubleClick: true,
     keys: ["a"],
-    run: () => answer("replyAll"),
+    run: () => composeForOpenMessage("replyAll"),
   },
   forward: {
     label: "tool.forward",
     icon: Forward,
     ignoreDoubleClick: true,
     keys: ["f"],
-    run: () => answer("forward"),
+    run: () => composeForOpenMessage("forward"),
   },
   deleteForever: {
     label: "tool.deleteForever",
@@ -129,7 +129,7 @@ export const ACTIONS = {
     icon: Star,
     isToggledOn: (target) => target.starred === true,
     keys: ["s"],
-    onShortcut: () => withOpenMessage(({ flags }) => (flags.flagged ? "unstar" : "star")),
+    onShortcut: () => actOnOpenMessage(({ flags }) => (flags.flagged ? "unstar" : "star")),
     run: ({ ids, starred }) => store().act(starred ? "unstar" : "star", ids),
   },
   read: {
@@ -149,7 +149,7 @@ export const ACTIONS = {
     label: "tool.markUnread",
     icon: Mail,
     keys: ["u"],
-    onShortcut: () => withOpenMessage(({ flags }) => (flags.seen ? "unread" : "read")),
+    onShortcut: () => actOnOpenMessage(({ flags }) => (flags.seen ? "unread" : "read")),
     run: ({ ids, read }) => store().act(read ? "unread" : "read", ids),
   },
 } satisfies Record<string, MailAction>;

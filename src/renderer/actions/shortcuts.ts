@@ -3,7 +3,7 @@ import { create } from "zustand";
 import type { MessageKey } from "../../common/i18n/english";
 import { FOCUS_SEARCH_EVENT } from "../list/ListTopBar";
 import { QUOTE_TOGGLE_EVENT } from "../reader/MailFrame";
-import { scrollOpenText, selectOpenText } from "../reader/openText";
+import { scrollConversation, selectMessageText } from "../reader/textActions";
 import { isListHidden } from "../store/isOnePane";
 import { UNIFIED_INBOX } from "../store/state";
 import { useStore } from "../store/store";
@@ -29,7 +29,7 @@ export const useShortcutHelp = create(() => ({ open: false }));
 
 const store = () => useStore.getState();
 
-const of = ({ keys = [], onShortcut, run }: MailAction, help?: MessageKey): Shortcut => ({
+const toShortcut = ({ keys = [], onShortcut, run }: MailAction, help?: MessageKey): Shortcut => ({
   keys,
   help,
   press: () => (onShortcut ? onShortcut() : run({})),
@@ -41,16 +41,16 @@ export const SHORTCUTS: readonly Shortcut[] = [
   { keys: ["k", "ArrowUp"], press: (event) => openRow(event, -1) },
   { keys: ["Enter", "o"], help: "shortcuts.open", press: openFirst },
   { keys: [" ", "PageDown", "PageUp", "Home", "End"], press: scroll },
-  of(ACTIONS.archive, "shortcuts.archive"),
-  of(ACTIONS.trash, "shortcuts.delete"),
-  of(ACTIONS.spam, "shortcuts.spam"),
-  of(ACTIONS.star, "shortcuts.star"),
-  of(ACTIONS.toggleRead, "shortcuts.unread"),
-  of(ACTIONS.snooze, "shortcuts.snooze"),
-  of(ACTIONS.reply, "shortcuts.reply"),
-  of(ACTIONS.replyAll, "shortcuts.replyAll"),
-  of(ACTIONS.forward, "shortcuts.forward"),
-  of(ACTIONS.compose, "shortcuts.compose"),
+  toShortcut(ACTIONS.archive, "shortcuts.archive"),
+  toShortcut(ACTIONS.trash, "shortcuts.delete"),
+  toShortcut(ACTIONS.spam, "shortcuts.spam"),
+  toShortcut(ACTIONS.star, "shortcuts.star"),
+  toShortcut(ACTIONS.toggleRead, "shortcuts.unread"),
+  toShortcut(ACTIONS.snooze, "shortcuts.snooze"),
+  toShortcut(ACTIONS.reply, "shortcuts.reply"),
+  toShortcut(ACTIONS.replyAll, "shortcuts.replyAll"),
+  toShortcut(ACTIONS.forward, "shortcuts.forward"),
+  toShortcut(ACTIONS.compose, "shortcuts.compose"),
   { keys: ["Ctrl+Enter"], help: "shortcuts.send" },
   { keys: ["/"], help: "shortcuts.search", press: startSearch },
   { keys: ["z"], help: "shortcuts.undo", press: () => store().undoLast() },
@@ -70,7 +70,7 @@ export function shortcutFor(event: KeyboardEvent): Shortcut | undefined {
     return SHORTCUTS.find(({ keys }) => keys.includes(`Ctrl+${key.toLowerCase()}`));
   if (event.altKey) return undefined;
   const added = addedActions().find(({ keys }) => keys?.includes(key));
-  return SHORTCUTS.find(({ keys }) => keys.includes(key)) ?? (added && of(added));
+  return SHORTCUTS.find(({ keys }) => keys.includes(key)) ?? (added && toShortcut(added));
 }
 
 function openRow(event: KeyboardEvent, step: 1 | -1): void {
@@ -108,12 +108,12 @@ function selectOpen(): void {
 function selectAll(event: KeyboardEvent): void {
   event.preventDefault();
   const { activeId, messages } = store();
-  if (activeId !== null && isListHidden(store())) selectOpenText(activeId);
+  if (activeId !== null && isListHidden(store())) selectMessageText(activeId);
   else useStore.setState({ selectedIds: messages.map((row) => row.id) });
 }
 
 function scroll(event: KeyboardEvent): void {
-  if (scrollOpenText(event.key, event.shiftKey)) event.preventDefault();
+  if (scrollConversation(event.key, event.shiftKey)) event.preventDefault();
 }
 
 /** Opens the message menu beside its row. */

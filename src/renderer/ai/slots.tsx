@@ -16,7 +16,7 @@ function lazyComponent<Props extends object>(load: () => Promise<ComponentType<P
   return lazy(async () => ({ default: await load() }));
 }
 
-/** Shows `room` as a placeholder until the component has loaded. */
+/** Shows the placeholder until the component has loaded. */
 function Slot({
   content,
   placeholder,

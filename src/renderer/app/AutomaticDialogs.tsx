@@ -28,8 +28,8 @@ export function AutomaticDialogs() {
       (sorting?.screen === true && (sorting.phase === "sorting" || isSortingFinished(sorting))),
   );
   const intro = useIntro(({ open }) => open);
-  const { status, engaged } = useUpdates();
-  const prompt = updatePromptFor(status, engaged);
+  const { status, requestedVersion } = useUpdates();
+  const prompt = updatePromptFor(status, requestedVersion);
   const news = useWhatsNew(({ open }) => open !== null);
 
   const next = intro ? "intro" : prompt ? "update" : news ? "news" : null;
@@ -39,7 +39,7 @@ export function AutomaticDialogs() {
   return prompt ? <UpdatePrompt prompt={prompt} /> : <WhatsNew />;
 }
 
-/** Keeps track of which of these are due. The core doesn't report that while the app is locked. */
+/** Keeps track of which of these dialogs are due. The core doesn't report that while the app is locked. */
 function useDueDialogs(): void {
   const hasAccount = useStore((state) => state.accounts.length > 0);
   const locked = useStore((state) => state.locked);
@@ -56,13 +56,13 @@ function useDueDialogs(): void {
  * Turns true as soon as the wanted dialog wouldn't interrupt the user, and stays true until none is wanted.
  */
 function useQuietMoment(wanted: string | null): boolean {
-  const [opened, setWelcome] = useState<string | null>(null);
+  const [opened, setOpened] = useState<string | null>(null);
   useEffect(() => {
-    setWelcome(null);
+    setOpened(null);
     if (!wanted) return;
     const poll = () => {
       if (isModalOpen() || isTextFieldFocused() || useStore.getState().undo) return;
-      setWelcome(wanted);
+      setOpened(wanted);
       clearInterval(timer);
     };
     const timer = setInterval(poll, POLL_MS);

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { avatarFill, avatarGrid, avatarHash, pair } from "./hash";
+import { avatarFill, avatarGrid, avatarHash, pickTwoColours } from "./hash";
 import { avatarColor, initials } from "./initials";
 import { avatarBadgeSvg, avatarSvg } from "./pictures";
 
@@ -17,7 +17,7 @@ test("an address always gets the same numbers", () => {
 
 test("the two colours of a pair always differ", () => {
   const keys = Array.from({ length: 500 }, (_, n) => `person${n}@example.com`);
-  expect(keys.some((key) => new Set(pair(key, 31)).size < 2)).toBe(false);
+  expect(keys.some((key) => new Set(pickTwoColours(key, 31)).size < 2)).toBe(false);
 });
 
 test("the address determines the monogram", () => {

@@ -1,4 +1,4 @@
-import { avatarKey, pair, pick } from "./hash";
+import { avatarKey, pickIndex, pickTwoColours } from "./hash";
 import type { AvatarInput } from "./pictures";
 import { circle, drawing, ellipse, path, rect } from "./svg";
 
@@ -150,14 +150,14 @@ function bellySpot(size: number): string {
 /** A small character assembled from parts chosen by the address. */
 export function creatureSvg({ email, initials, dark }: AvatarInput): string {
   const key = avatarKey(email);
-  const [body, part] = pair(key, 31);
+  const [body, part] = pickTwoColours(key, 31);
   return drawing(
     initials,
     rect(0, 0, 100, 100, dark ? "#2C2840" : "#F1EEF9") +
-      HEADS[pick(key, 33, 8)]!(part) +
-      BODIES[pick(key, 32, 8)]!(body) +
-      bellySpot(pick(key, 36, 4)) +
-      EYES[pick(key, 34, 8)]!() +
-      MOUTHS[pick(key, 35, 8)]!(),
+      HEADS[pickIndex(key, 33, 8)]!(part) +
+      BODIES[pickIndex(key, 32, 8)]!(body) +
+      bellySpot(pickIndex(key, 36, 4)) +
+      EYES[pickIndex(key, 34, 8)]!() +
+      MOUTHS[pickIndex(key, 35, 8)]!(),
   );
 }

@@ -22,12 +22,12 @@ export function avatarHash(text: string, seed = 0): number {
   return (hash ^ (hash >>> 13)) >>> 0;
 }
 
-export function pick(key: string, seed: number, n: number): number {
+export function pickIndex(key: string, seed: number, n: number): number {
   return avatarHash(key, seed) % n;
 }
 
 /** Two different colours. */
-export function pair(key: string, seed: number): [string, string] {
+export function pickTwoColours(key: string, seed: number): [string, string] {
   const hash = avatarHash(key, seed);
   const first = hash % 8;
   const second = Math.floor(hash / 8) % 7;

@@ -1,6 +1,14 @@
 import type { AvatarStyle } from "../../common/records/settings";
 import { creatureSvg } from "./creature";
-import { AVATAR_PALETTE, avatarFill, avatarGrid, avatarHash, avatarKey, pair, pick } from "./hash";
+import {
+  AVATAR_PALETTE,
+  avatarFill,
+  avatarGrid,
+  avatarHash,
+  avatarKey,
+  pickIndex,
+  pickTwoColours,
+} from "./hash";
 import { circle, drawing, element, path, rect, SANS, text } from "./svg";
 
 export interface AvatarInput {
@@ -56,7 +64,7 @@ function patternSvg({ email, initials }: AvatarInput): string {
 
 export function avatarBadgeSvg(email: string): string {
   const key = avatarKey(email);
-  const [, colour] = pair(key, 21);
+  const [, colour] = pickTwoColours(key, 21);
   return drawing(
     "",
     rect(0, 0, 100, 100, "#fff", { rx: 22 }) + cells(avatarGrid(key, 5, 5, 23), 8, 84 / 5, 0.4, colour),
@@ -82,10 +90,10 @@ function shapePath(index: number): string {
 
 function monogramSvg({ email, initials, dark }: AvatarInput): string {
   const key = avatarKey(email);
-  const font = MONO_FONTS[pick(key, 51, 4)]!;
-  const outlined = pick(key, 52, 2) === 1;
-  const colour = AVATAR_PALETTE[pick(key, 53, 8)]!;
-  const shape = shapePath(pick(key, 54, 6));
+  const font = MONO_FONTS[pickIndex(key, 51, 4)]!;
+  const outlined = pickIndex(key, 52, 2) === 1;
+  const colour = AVATAR_PALETTE[pickIndex(key, 53, 8)]!;
+  const shape = shapePath(pickIndex(key, 54, 6));
   const dotCode = avatarHash(key, 55) & 1023;
   const ink = outlined ? colour : "#fff";
   return drawing(

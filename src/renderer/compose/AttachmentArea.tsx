@@ -9,12 +9,12 @@ import type { OpenDraft } from "./OpenDraft";
 import { OverLimit, SizeMeter } from "./size/SizeMeter";
 import { shrinkCandidates } from "./size/shrinkPictures";
 import { knownSize } from "./size/sizeState";
-import type { Size } from "./size/useSize";
+import type { MessageSize } from "./size/useMessageSize";
 
 interface AttachmentAreaProps {
   draft: Draft;
   openDraft: OpenDraft;
-  size: Size;
+  size: MessageSize;
   sending: boolean;
   onSendAnyway: () => void;
 }

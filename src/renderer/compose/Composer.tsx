@@ -17,24 +17,24 @@ import { AttachmentArea } from "./AttachmentArea";
 import { useSenderFallback } from "./changeSender";
 import { useComposeTextStyle } from "./composeTextStyle";
 import { useAutosave, useClosing } from "./draftSaving";
+import { editLink } from "./editLink";
 import { useComposeEditor } from "./editor/useComposeEditor";
 import { addFiles } from "./files/addFiles";
 import { DropOverlay } from "./files/DropOverlay";
 import { useFileDrag } from "./files/useFileDrag";
 import { HeaderRows } from "./header/HeaderRows";
-import { editLink } from "./links";
 import { MessageBody } from "./MessageBody";
 import { OpenDraft } from "./OpenDraft";
 import { usePluginOperations } from "./pluginOps";
 import { draftNoteText } from "./size/sizeState";
-import { useSize } from "./size/useSize";
+import { useMessageSize } from "./size/useMessageSize";
 import { TitleBar } from "./TitleBar";
 import { FormatToolbar } from "./toolbar/FormatToolbar";
 import { TableBar } from "./toolbar/TableBar";
 import { useFormattingSwitch } from "./toolbar/useFormattingSwitch";
 import { ScheduleSend } from "./tools/ScheduleSend";
 import { ToolRow } from "./tools/ToolRow";
-import { UNFINISHED, useSchedule } from "./tools/useSchedule";
+import { UNFINISHED_TIME, useSchedule } from "./tools/useSchedule";
 import { useSending } from "./useSending";
 
 interface ComposerProps {
@@ -53,15 +53,15 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
   const { schedule, reschedule, keepTime, canClose } = useSchedule(openDraft);
   const { showFormatting, toggleFormatting } = useFormattingSwitch();
   const textStyle = useComposeTextStyle();
-  const size = useSize(openDraft, draft);
+  const size = useMessageSize(openDraft, draft);
   const { sending, send } = useSending(openDraft, { size, schedule, setError });
 
   const editor = useComposeEditor(openDraft, {
     onLink: () => void editLink(editor),
     onSend: () => void send(),
-    onFiles: (files) => void take(files, "inline"),
+    onFiles: (files) => void acceptFiles(files, "inline"),
   });
-  const take = (files: File[], mode: "inline" | "attach") =>
+  const acceptFiles = (files: File[], mode: "inline" | "attach") =>
     addFiles(openDraft, editor, files, mode, setError);
   /** Inserts after the selection, so that dropping a picture never replaces text. */
   const dropInline = (files: File[]) => {
@@ -70,9 +70,9 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
       .leaveSignature()
       .command(({ tr, commands }) => commands.setTextSelection(tr.selection.to))
       .run();
-    void take(files, "inline");
+    void acceptFiles(files, "inline");
   };
-  const drag = useFileDrag((files) => void take(files, "attach"));
+  const drag = useFileDrag((files) => void acceptFiles(files, "attach"));
   const unsaved = useAutosave(openDraft);
   useSenderFallback(openDraft, editor, setError);
   usePluginOperations(openDraft, editor);
@@ -110,7 +110,7 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
   const sendAtTime = () => {
     if (schedule) return void send();
     // An empty field would send the letter now.
-    reschedule(UNFINISHED);
+    reschedule(UNFINISHED_TIME);
     setError(t("snooze.futureOnly"));
   };
 
@@ -183,7 +183,7 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
           <DropOverlay
             onLeave={drag.end}
             onDropInline={dropInline}
-            onDropAttach={(files) => void take(files, "attach")}
+            onDropAttach={(files) => void acceptFiles(files, "attach")}
           />
         )}
       </div>

@@ -21,30 +21,30 @@ export class OpenDraft {
   }
 
   /** Waits for the queued changes. Until they finish, the text and the sender may not match. */
-  changesMade(): Promise<void> {
+  waitForChanges(): Promise<void> {
     return this.slowChanges.run(() => {});
   }
 
   /** The store's entry, or null once the window is closed. */
-  entry(): Draft | null {
+  findInStore(): Draft | null {
     const entry = useStore.getState().composers.find(({ id }) => id === this.latest.id) ?? null;
     if (entry) this.latest = entry;
     return entry;
   }
 
   get current(): Draft {
-    return this.entry() ?? this.latest;
+    return this.findInStore() ?? this.latest;
   }
 
   /** Applies a change by the user, to be included in the next save. */
   patch(fields: Partial<Draft>): void {
     this.changed = true;
-    this.complete(fields);
+    this.patchWithoutSaving(fields);
   }
 
   /** Adds looked-up values without marking the draft as changed. */
-  complete(fields: Partial<Draft>): void {
-    const entry = this.entry();
+  patchWithoutSaving(fields: Partial<Draft>): void {
+    const entry = this.findInStore();
     if (!entry) return;
     this.latest = { ...entry, ...fields };
     useStore.getState().updateCompose(this.latest);

@@ -1,6 +1,6 @@
 import { createDocument, type Editor } from "@tiptap/core";
 import { useEffect, useEffectEvent } from "react";
-import { identityOf, sendingIdentity } from "../../common/identities";
+import { findIdentity, sendingIdentity } from "../../common/identities";
 import type { Account, Identity } from "../../common/records/accounts";
 import type { Draft } from "../../common/records/drafts";
 import { signatureFor, wrapSignatureHtml } from "../../common/signatures";
@@ -15,7 +15,7 @@ import { swapSignature } from "./signature/signatureHtml";
 
 function identityIn(accountId: string, address: string): Identity | undefined {
   const account = useStore.getState().accounts.find(({ id }) => id === accountId);
-  return account && identityOf(account, address);
+  return account && findIdentity(account, address);
 }
 
 /**
@@ -47,14 +47,18 @@ export function changeSender(
   accountId: string,
   address: string,
 ): Promise<void> {
-  return draft.enqueue(() => exchange(draft, editor, accountId, address));
+  return draft.enqueue(() => replaceSenderAndSignature(draft, editor, accountId, address));
 }
 
 const writesFrom = ({ id, email, identities }: Account, { accountId, identityEmail }: Draft) =>
-  id === accountId && (email === identityEmail || identityOf({ identities }, identityEmail) !== undefined);
+  id === accountId && (email === identityEmail || findIdentity({ identities }, identityEmail) !== undefined);
 
 /** Switches to another sender if the letter's account or address has been removed. */
-export function useSenderFallback(draft: OpenDraft, editor: Editor, tell: (text: string) => void): void {
+export function useSenderFallback(
+  draft: OpenDraft,
+  editor: Editor,
+  showMessage: (text: string) => void,
+): void {
   const t = useT();
   const isSenderGone = useStore(
     ({ accounts }) => accounts.length > 0 && !accounts.some((account) => writesFrom(account, draft.current)),
@@ -69,9 +73,9 @@ export function useSenderFallback(draft: OpenDraft, editor: Editor, tell: (text:
       await changeSender(draft, editor, next.id, sendingIdentity(next)?.email ?? next.email);
       // The stored draft was deleted along with the account.
       await draft.saveChanges();
-      tell(t("compose.senderGone", { from, to: draft.current.identityEmail }));
+      showMessage(t("compose.senderGone", { from, to: draft.current.identityEmail }));
     } catch (error) {
-      tell(explainError(error));
+      showMessage(explainError(error));
     }
   });
   useEffect(() => {
@@ -79,7 +83,12 @@ export function useSenderFallback(draft: OpenDraft, editor: Editor, tell: (text:
   }, [isSenderGone]);
 }
 
-async function exchange(draft: OpenDraft, editor: Editor, accountId: string, address: string): Promise<void> {
+async function replaceSenderAndSignature(
+  draft: OpenDraft,
+  editor: Editor,
+  accountId: string,
+  address: string,
+): Promise<void> {
   const before = draft.current;
   if (accountId === before.accountId && address === before.identityEmail) return;
   const former = identityIn(before.accountId, before.identityEmail);

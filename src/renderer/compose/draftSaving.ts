@@ -31,7 +31,7 @@ export function useAutosave(openDraft: OpenDraft): string | null {
     return () => {
       clearInterval(timer);
       window.removeEventListener("beforeunload", save);
-      if (openDraft.entry()) return;
+      if (openDraft.findInStore()) return;
       openDraft.saveChanges().catch(showFailure);
       releasePictures(openDraft.current, useStore.getState().composers);
     };
@@ -43,15 +43,15 @@ export function useAutosave(openDraft: OpenDraft): string | null {
 export function useClosing(openDraft: OpenDraft, editor: Editor, setError: (message: string) => void) {
   const t = useT();
   /** The draft's current state; undefined when there is nothing to keep. */
-  const written = (): Draft | undefined => {
-    const entry = openDraft.entry();
+  const readDraftToKeep = (): Draft | undefined => {
+    const entry = openDraft.findInStore();
     const last = entry && { ...entry, ...contentOf(editor) };
     return last && isWorthKeeping(last, editor) ? toStored(last) : undefined;
   };
 
   const close = async () => {
-    await openDraft.changesMade();
-    const last = written();
+    await openDraft.waitForChanges();
+    const last = readDraftToKeep();
     // A letter that is being sent is stored by the send itself.
     if (last && !openDraft.isSending) {
       try {
@@ -66,7 +66,7 @@ export function useClosing(openDraft: OpenDraft, editor: Editor, setError: (mess
   };
 
   const discard = async () => {
-    const last = openDraft.isSending ? undefined : written();
+    const last = openDraft.isSending ? undefined : readDraftToKeep();
     openDraft.markUnchanged();
     await useStore.getState().discardDraft(openDraft.current.id, last);
   };

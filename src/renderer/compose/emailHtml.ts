@@ -1,6 +1,6 @@
 import { SIGNATURE_MARKER } from "../../common/signatures";
-import { keepBlanks } from "./blanks";
 import { normalizeHex } from "./editor/formats";
+import { preserveSpaces } from "./preserveSpaces";
 
 export interface MailTextStyle {
   fontFamily: string;
@@ -62,22 +62,22 @@ function styleCell(cell: HTMLElement, cellFont: string, headerLook = ""): void {
 }
 
 const styled = (style: string) => (element: Element) => setStyle(element, style);
-const heading = (element: HTMLElement) => setStyle(element, "margin:0", styleMap(element, BLOCK_PROPS));
+const styleBlock = (element: HTMLElement) => setStyle(element, "margin:0", styleMap(element, BLOCK_PROPS));
 const list = styled("margin:0;padding-left:28px");
 
 const STYLERS: Record<string, (element: HTMLElement, cellFont: string) => void> = {
   p(element) {
-    heading(element);
+    styleBlock(element);
     if (!element.textContent && !element.querySelector("img, br")) {
       element.append(element.ownerDocument.createElement("br"));
     }
   },
-  h1: heading,
-  h2: heading,
-  h3: heading,
-  h4: heading,
-  h5: heading,
-  h6: heading,
+  h1: styleBlock,
+  h2: styleBlock,
+  h3: styleBlock,
+  h4: styleBlock,
+  h5: styleBlock,
+  h6: styleBlock,
   ul: list,
   ol: list,
   li: styled("margin:0 0 2px 0"),
@@ -141,7 +141,7 @@ function inlineStyles(body: HTMLElement, font: string): void {
   }
   for (const element of ofMessage("span, font")) tidySpan(element);
   for (const link of ofMessage("a[href]")) styleLink(link);
-  keepBlanks(body);
+  preserveSpaces(body);
 }
 
 /** Converts a fragment that sets no font of its own, such as a signature. */

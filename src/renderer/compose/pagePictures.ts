@@ -1,5 +1,5 @@
 import { base64 } from "../../bridge/base64";
-import { embedPictures, namedPictures } from "../../common/namedPictures";
+import { embedPictures, listPictureUrls } from "../../common/draftPictures";
 import type { Draft } from "../../common/records/drafts";
 
 /**
@@ -42,14 +42,14 @@ export function holdPicture(src: string): string {
 export const dataUrlOf = (url: string) => pictures.get(url)?.dataUrl ?? url;
 
 /** The HTML with its pictures embedded, for use outside this page. */
-export const withPictures = (html: string) => embedPictures(html, dataUrlOf);
+export const withEmbeddedPictures = (html: string) => embedPictures(html, dataUrlOf);
 
 /** The size in bytes of each embedded picture, once per occurrence. */
 export function pictureSizes(html: string): number[] {
-  return namedPictures(html).flatMap((url) => pictures.get(url)?.bytes ?? []);
+  return listPictureUrls(html).flatMap((url) => pictures.get(url)?.bytes ?? []);
 }
 
-const heldIn = (html: string) => new Set(namedPictures(html).filter((url) => pictures.has(url)));
+const heldIn = (html: string) => new Set(listPictureUrls(html).filter((url) => pictures.has(url)));
 
 /** Sends the core the pictures that it needs to save or send the draft. It keeps them for later requests. */
 export function sendPicturesToCore({ id, html }: Pick<Draft, "id" | "html">): void {

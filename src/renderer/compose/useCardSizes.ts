@@ -1,8 +1,8 @@
 import { useState, useSyncExternalStore } from "react";
 
-/** The least width to write in. */
+/** The minimum width of a compose window at full size. */
 const CARD_PX = 520;
-/** The least width of a minimised card with a readable title. */
+/** The minimum width at which the title of a minimised compose window can be read. */
 const BAR_PX = 160;
 
 interface Card {

@@ -8,15 +8,15 @@ import { useStore } from "../store/store";
 import { askConfirm } from "../ui/ask";
 import type { OpenDraft } from "./OpenDraft";
 import { askSizeChoice } from "./size/askSizeChoice";
-import { pluginOffers } from "./size/pluginOffers";
+import { loadPluginOffers } from "./size/pluginOffers";
 import { shrinkCandidates } from "./size/shrinkPictures";
 import { overText, sizeState } from "./size/sizeState";
-import type { Size } from "./size/useSize";
+import type { MessageSize } from "./size/useMessageSize";
 import { toOutgoing, toStored } from "./toOutgoing";
 import { canSendAt } from "./tools/useSchedule";
 
 interface SendingOptions {
-  size: Size;
+  size: MessageSize;
   /** The send time in the input's format; empty to send now. */
   schedule: string;
   setError: Dispatch<SetStateAction<string | null>>;
@@ -37,7 +37,7 @@ export function useSending(draft: OpenDraft, { size, schedule, setError }: Sendi
     if (underWay.current) return;
     underWay.current = true;
     try {
-      await draft.changesMade();
+      await draft.waitForChanges();
       const problem = recipientError(draft.current, t) ?? timeError(schedule, t);
       setError(problem);
       if (problem) return;
@@ -68,7 +68,7 @@ export function useSending(draft: OpenDraft, { size, schedule, setError }: Sendi
       message: overText(sizeState(letter, limit).estimate.total, limit, t),
       canRemove: attachments.length > 0,
       canShrink: shrinkCandidates(attachments).length > 0,
-      pluginActions: await pluginOffers(locale),
+      pluginActions: await loadPluginOffers(locale),
     });
     if (choice === "remove") size.removeLargest();
     if (choice === "shrink") void size.shrink();
@@ -94,7 +94,7 @@ export function useSending(draft: OpenDraft, { size, schedule, setError }: Sendi
       draft.isSending = false;
       setSending(false);
       const message = explainError(error);
-      if (draft.entry()) return setError(message);
+      if (draft.findInStore()) return setError(message);
       // The compose window was closed in the meantime, so save the letter or it would be lost.
       await mail.compose.saveDraft(toStored(draft.current));
       useStore.getState().showToast(message);

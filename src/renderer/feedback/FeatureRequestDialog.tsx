@@ -10,7 +10,7 @@ import { TextArea, TextField } from "../ui/TextField";
 import { FeatureRequestError, featureRequests } from "./featureRequests";
 import { RoadmapLink } from "./RoadmapLink";
 import { SimilarRequests } from "./SimilarRequests";
-import { TITLE_MIN, useSimilar } from "./useSimilar";
+import { TITLE_MIN, useSimilarRequests } from "./useSimilarRequests";
 
 const TITLE_MAX = 100;
 const DETAILS_MAX = 2000;
@@ -83,7 +83,7 @@ function RequestForm({ busy, onBusy, onDone }: RequestFormProps) {
   const titleField = useRef<HTMLInputElement>(null);
   const emailField = useRef<HTMLInputElement>(null);
   const isDuplicate = outcome?.kind === "duplicate";
-  const { similar, setSimilar, voting, vote } = useSimilar(fields.title, isDuplicate);
+  const { similar, setSimilar, voting, vote } = useSimilarRequests(fields.title, isDuplicate);
 
   const editFields = (part: Partial<typeof EMPTY>) => {
     setFields({ ...fields, ...part });

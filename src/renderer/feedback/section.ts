@@ -11,8 +11,8 @@ export const feedback: Section = {
       id: "reportProblem",
       label: "report.title",
       hint: "report.settingsBody",
-      also: ["report.pendingTitle"],
+      keywords: ["report.pendingTitle"],
     },
-    { id: "feedback", label: "fr.request", also: ["fr.seeRoadmap"] },
+    { id: "feedback", label: "fr.request", keywords: ["fr.seeRoadmap"] },
   ],
 };

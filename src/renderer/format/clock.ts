@@ -27,12 +27,12 @@ function advance(): void {
 }
 
 /** Renders the component again when a new day begins, for texts such as "Tomorrow". */
-export function useNewDay(): void {
+export function useDailyRerender(): void {
   useClock(({ now }) => now.toDateString());
 }
 
 /** Renders the component again every minute, for texts such as "5 minutes ago". */
-export function useNewMinute(): void {
+export function useMinuteRerender(): void {
   useClock(({ now }) => Math.floor(now.getTime() / MINUTE_MS));
   useEffect(() => {
     minuteTexts++;

@@ -60,7 +60,7 @@ function dayWord(moment: Date, days: number, now: Date): string {
   return formatDate(moment, { year: "numeric", ...MONTH_DAY });
 }
 
-export function relative(iso: string): string {
+export function relativeTime(iso: string): string {
   const minutes = Math.round((Date.now() - Date.parse(iso)) / 60_000);
   if (minutes < 1) return ago(0, "second", "auto").replace(/^in /, "");
   if (minutes < 60) return ago(minutes, "minute", "always");
@@ -93,4 +93,4 @@ export function toInputValue(date: Date): string {
 }
 
 /** The `max` of a date-time field. It limits the year to four digits, so typing moves on to the time. */
-export const LATEST_INPUT = "9999-12-31T23:59";
+export const DATE_TIME_INPUT_MAX = "9999-12-31T23:59";

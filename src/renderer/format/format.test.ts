@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { isValidEmail, parseAddresses } from "./addresses";
-import { dayTime, listDate, relative } from "./dates";
+import { dayTime, listDate, relativeTime } from "./dates";
 import { formatBytes } from "./numbers";
 
 const NOW = new Date(2026, 2, 12, 15, 7);
@@ -32,7 +32,7 @@ test.each([
   [23.5 * 60, "yesterday"],
   [36 * 60, "2 days ago"],
   [7 * 24 * 60, "Mar 5"],
-])("%d minutes ago is %s", (minutes, text) => expect(relative(ago(minutes))).toBe(text));
+])("%d minutes ago is %s", (minutes, text) => expect(relativeTime(ago(minutes))).toBe(text));
 
 test("a row shows the time for today, the day for this year and a short date for earlier years", () => {
   expect(plain(listDate(ago(0)))).toBe("3:07 PM");

@@ -3,7 +3,7 @@ import { Peek } from "../mascot/Peek";
 import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
 import { openHelp } from "../ui/openSite";
-import { featuresByVersion, type NewFeature } from "./features";
+import { featuresByVersion, type NewFeature } from "./newFeatures";
 import { closeNews, useWhatsNew } from "./whatsNew";
 
 /** The program's former name, which long-time users know it by. */

@@ -1,6 +1,6 @@
 import { create } from "zustand";
 import type { WhatsNewSeen } from "../../common/records/shell";
-import { type NewFeature, newsFor } from "./features";
+import { type NewFeature, newsFor } from "./newFeatures";
 
 interface WhatsNewState {
   /** The features added since the last version, or all features. */

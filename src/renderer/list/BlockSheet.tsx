@@ -3,7 +3,7 @@ import { create } from "zustand";
 import type { BlockPreview, BlockSender } from "../../common/records/blocking";
 import { formatNumber } from "../format/numbers";
 import { type Translate, useT } from "../i18n/useT";
-import { LONG_UNDO_MS, newestUndo } from "../store/notices";
+import { createUndoNotice, LONG_UNDO_MS } from "../store/notices";
 import { useStore } from "../store/store";
 import { showFailure } from "../toasts/showFailure";
 import { Button } from "../ui/Button";
@@ -73,7 +73,7 @@ function OpenSheet({ senders }: { senders: BlockSender[] }) {
       };
       const { blocked, names } = await mail.blocking.block(request);
       closeBlock();
-      await reportBlocked(
+      await showBlockResult(
         blocked.length > 0,
         names.length === 1 ? names[0]! : t("block.senders", { n: names.length }),
         t,
@@ -127,17 +127,17 @@ function OpenSheet({ senders }: { senders: BlockSender[] }) {
   );
 }
 
-async function reportBlocked(added: boolean, name: string, t: Translate): Promise<void> {
+async function showBlockResult(added: boolean, name: string, t: Translate): Promise<void> {
   const { showToast, loadMessages, setActive } = useStore.getState();
   if (!added) {
     showToast(t("block.already", { name }));
     return;
   }
-  useStore.setState({ undo: newestUndo(useStore.getState, t("block.done", { name }), LONG_UNDO_MS) });
+  useStore.setState({ undo: createUndoNotice(useStore.getState, t("block.done", { name }), LONG_UNDO_MS) });
   await loadMessages();
-  const { kept } = useStore.getState();
-  if (kept?.move.kind !== "folder") return;
+  const { keptRow } = useStore.getState();
+  if (keptRow?.move.kind !== "folder") return;
   // The open message went to Trash with the others. A separate notice for it would replace this Undo notice.
-  useStore.setState({ kept: { ...kept, move: { kind: "other" } } });
+  useStore.setState({ keptRow: { ...keptRow, move: { kind: "other" } } });
   setActive(null);
 }

@@ -8,7 +8,7 @@ import { viewRole } from "../store/views";
 import { CountingText } from "../ui/CountingText";
 import { ProgressBar } from "../ui/ProgressBar";
 import { useBackToList } from "../ui/useBackToList";
-import { listTitle } from "./listName";
+import { listTitle } from "./listTitle";
 import { useHasTabs } from "./useHasTabs";
 
 /** A running job of at least this size shows its progress in the list. */
@@ -43,7 +43,7 @@ export function ListBanner() {
   if (job && job.total >= BULK_PROGRESS_MIN) return <JobProgress />;
   if (all) return <AllSelected />;
   if (offer) return <SelectAllOffer />;
-  if (idle && (cleanRole === "trash" || cleanRole === "spam")) return <CleanUp role={cleanRole} />;
+  if (idle && (cleanRole === "trash" || cleanRole === "spam")) return <EmptyFolderBanner role={cleanRole} />;
   return null;
 }
 
@@ -101,7 +101,7 @@ function SelectAllOffer() {
   );
 }
 
-function CleanUp({ role }: { role: "trash" | "spam" }) {
+function EmptyFolderBanner({ role }: { role: "trash" | "spam" }) {
   const t = useT();
   const automatic = useStore(({ view, accounts, autoDelete }) => {
     const ids = view.kind === "folder" ? [view.accountId] : accounts.map((account) => account.id);

@@ -4,13 +4,13 @@ import { useAccountLabels } from "../people/usePeople";
 import { isOnePane } from "../store/isOnePane";
 import { useStore } from "../store/store";
 import { rowTabTag } from "../store/tabs";
-import { usePreviews } from "../store/usePreviews";
+import { useFetchPreviews } from "../store/useFetchPreviews";
 import { isDraftRow } from "../store/views";
 import { setVisibleRange } from "../store/visibleRows";
 import { ErrorBoundary } from "../ui/ErrorBoundary";
 import { EmptyList } from "./EmptyList";
 import { ListEnd, useIsFirstSync } from "./ListEnd";
-import { listTitle } from "./listName";
+import { listTitle } from "./listTitle";
 import { MessageRow, type RowActions } from "./MessageRow";
 import { useHasTabs } from "./useHasTabs";
 import { usePaging } from "./usePaging";
@@ -27,10 +27,10 @@ const rowActions: RowActions = {
     if (isDraftRow(message, folders) && !isSending) void editDraft(message.id);
     else setActive(message.id);
   },
-  toggle: (id) => useStore.getState().toggleSelect(id),
-  range: (id) => useStore.getState().selectRange(id),
-  star: (message) => useStore.getState().act(message.flags.flagged ? "unstar" : "star", [message.id]),
-  menu(id, x, y) {
+  toggleSelected: (id) => useStore.getState().toggleSelect(id),
+  selectRange: (id) => useStore.getState().selectRange(id),
+  toggleStar: (message) => useStore.getState().act(message.flags.flagged ? "unstar" : "star", [message.id]),
+  openMenu(id, x, y) {
     const state = useStore.getState();
     const { selectedIds, clearSelection, setActive, openMenu } = state;
     const inSelection = selectedIds.includes(id);
@@ -50,7 +50,7 @@ function onMenuKey(event: KeyboardEvent<HTMLElement>): void {
   event.stopPropagation();
   const row = event.currentTarget.querySelector(`[data-id="${CSS.escape(activeId)}"]`);
   const { left, bottom } = row?.getBoundingClientRect() ?? { left: 0, bottom: 0 };
-  rowActions.menu(activeId, left + 40, bottom - 4);
+  rowActions.openMenu(activeId, left + 40, bottom - 4);
 }
 
 export function ListBody() {
@@ -59,7 +59,7 @@ export function ListBody() {
   const scroller = useRef<HTMLDivElement>(null);
   const messages = useStore((state) => state.messages);
   const loading = useStore((state) => state.listLoading);
-  const arriving = useIsFirstSync();
+  const isFirstSync = useIsFirstSync();
   const rowHeight = useStore((state) => ROW_HEIGHT[state.settings?.density ?? "comfortable"]);
   const { first, end } = useRowWindow(scroller, rowHeight, messages.length);
   useEffect(() => setVisibleRange({ first, end }), [first, end]);
@@ -78,7 +78,7 @@ export function ListBody() {
       onKeyDown={onMenuKey}
       className="min-h-0 flex-1 overflow-y-auto overscroll-contain pb-2 focus-visible:outline-none [overflow-anchor:none]"
     >
-      {messages.length === 0 && !loading && !arriving && <EmptyList />}
+      {messages.length === 0 && !loading && !isFirstSync && <EmptyList />}
       {messages.length > 0 && (
         // biome-ignore lint/a11y/useSemanticElements: a table can't lay out rows like these
         <div
@@ -106,7 +106,7 @@ function Rows({ first, end, rowHeight }: { first: number; end: number; rowHeight
   const selected = useMemo(() => new Set(selectedIds), [selectedIds]);
   const colors = useMemo(() => new Map(accounts.map(({ id, color }) => [id, color])), [accounts]);
   const rows = messages.slice(first, end);
-  usePreviews(rows);
+  useFetchPreviews(rows);
   return rows.map((message) => (
     <div key={message.id} className="contain-strict" style={{ height: rowHeight }}>
       <ErrorBoundary resetKey={message}>

@@ -11,19 +11,19 @@ export const useIsFirstSync = () =>
 export function ListEnd() {
   const t = useT();
   const loading = useStore((state) => state.listLoading);
-  const older = useStore((state) => state.older);
+  const older = useStore((state) => state.olderMailState);
   const hasMore = useStore((state) => state.hasMore);
   const empty = useStore((state) => state.messages.length === 0);
-  const arriving = useIsFirstSync();
+  const isFirstSync = useIsFirstSync();
   const searched = useStore(({ view }) => view.kind === "search");
   const pages = useStore(({ view }) => ["folder", "role", "label"].includes(view.kind));
   const retry = () => {
-    useStore.setState({ older: "idle" });
+    useStore.setState({ olderMailState: "idle" });
     useStore.getState().loadMore();
   };
   const lineClass = "flex items-center justify-center gap-2 py-4 text-xs text-muted";
   // No spinner while existing rows are being refreshed.
-  if ((loading && (empty || older === "loading")) || (arriving && empty)) {
+  if ((loading && (empty || older === "loading")) || (isFirstSync && empty)) {
     return (
       <div className={lineClass}>
         <Spinner />

@@ -3,7 +3,7 @@ import { useT } from "../i18n/useT";
 import { triState } from "../store/selection";
 import { useStore } from "../store/store";
 import { viewKey } from "../store/views";
-import { listTitle } from "./listName";
+import { listTitle } from "./listTitle";
 import { SelectAll } from "./SelectAll";
 import { SelectionBar } from "./SelectionBar";
 

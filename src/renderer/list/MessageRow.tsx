@@ -18,10 +18,10 @@ import { rowLook, rowTabIndex } from "./rowLook";
 /** A row's handlers. All rows share one object, so that they don't have to re-render. */
 export interface RowActions {
   open(message: MessageSummary): void;
-  toggle(id: string): void;
-  range(id: string): void;
-  star(message: MessageSummary): void;
-  menu(id: string, x: number, y: number): void;
+  toggleSelected(id: string): void;
+  selectRange(id: string): void;
+  toggleStar(message: MessageSummary): void;
+  openMenu(id: string, x: number, y: number): void;
 }
 
 export interface MessageRowProps {
@@ -48,8 +48,8 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const ring = people.outgoing ? null : trustRing(message, account, settings, known);
 
   const onClick = (event: MouseEvent) => {
-    if (event.shiftKey) actions.range(message.id);
-    else if (event.ctrlKey || event.metaKey) actions.toggle(message.id);
+    if (event.shiftKey) actions.selectRange(message.id);
+    else if (event.ctrlKey || event.metaKey) actions.toggleSelected(message.id);
     else actions.open(message);
   };
   const onDragStart = (event: DragEvent) => {
@@ -68,7 +68,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       onClick={onClick}
       onContextMenu={(event) => {
         event.preventDefault();
-        actions.menu(message.id, event.clientX, event.clientY);
+        actions.openMenu(message.id, event.clientX, event.clientY);
       }}
       onDragStart={onDragStart}
       className={classes(
@@ -84,8 +84,8 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
           data-tip={t("list.select")}
           onClick={(event) => {
             event.stopPropagation();
-            if (event.shiftKey) actions.range(message.id);
-            else actions.toggle(message.id);
+            if (event.shiftKey) actions.selectRange(message.id);
+            else actions.toggleSelected(message.id);
           }}
           className={
             selected || showCheck ? "" : "opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
@@ -97,7 +97,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
         <FirstLine {...props} people={people} look={look} />
         <SecondLine {...props} look={look} />
         <ThirdLine {...props} look={look} />
-        <StarButton message={message} active={active} onStar={actions.star} />
+        <StarButton message={message} active={active} onStar={actions.toggleStar} />
       </div>
     </div>
   );

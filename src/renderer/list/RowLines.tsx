@@ -1,7 +1,7 @@
 import { AlarmClock, Clock, Paperclip, ShieldAlert } from "lucide-react";
 import { isTrashOrSpam } from "../../common/records/accounts";
 import type { MessageSummary, Outgoing } from "../../common/records/messages";
-import { useNewDay } from "../format/clock";
+import { useDailyRerender } from "../format/clock";
 import { fullDate, listDate } from "../format/dates";
 import { useT } from "../i18n/useT";
 import { effectiveRisk } from "../people/risk";
@@ -29,7 +29,7 @@ export function FirstLine({
   look,
 }: MessageRowProps & { people: ReturnType<typeof useRowPeople>; look: RowLook }) {
   const t = useT();
-  useNewDay();
+  useDailyRerender();
   const account = useAccount(message.accountId);
   const settings = useStore((state) => state.settings);
   const { level } = effectiveRisk(message, account, settings);
@@ -143,7 +143,7 @@ export function ThirdLine({ message, look }: MessageRowProps & { look: RowLook }
 
 function SnoozeChip({ until }: { until: string }) {
   const t = useT();
-  useNewDay();
+  useDailyRerender();
   return (
     <Chip tone="bg-caution-soft text-caution" className="max-w-[10rem]" tip={fullDate(until)}>
       <AlarmClock aria-hidden className="mr-1 inline size-3 align-[-2px]" />
@@ -154,13 +154,13 @@ function SnoozeChip({ until }: { until: string }) {
 
 function OutgoingChip({ accountId, at }: Outgoing & { accountId: string }) {
   const t = useT();
-  useNewDay();
-  const leaving = useStore((state) => sendingStatusKey(state, accountId));
+  useDailyRerender();
+  const sendingStatus = useStore((state) => sendingStatusKey(state, accountId));
   return (
     <Chip
       tone={at ? "bg-accent-soft text-accent" : "bg-caution-soft text-caution"}
       className="max-w-[12rem]"
-      tip={at ? fullDate(at) : t(leaving)}
+      tip={at ? fullDate(at) : t(sendingStatus)}
     >
       <Clock aria-hidden className="mr-1 inline size-3 align-[-2px]" />
       {at ? t("list.leaves", { when: snoozeLabel(at, t) }) : t("list.waiting")}

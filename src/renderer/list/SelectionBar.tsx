@@ -1,9 +1,9 @@
 import { X } from "lucide-react";
 import { useMemo } from "react";
 import { isTrashOrSpam } from "../../common/records/accounts";
-import type { Target } from "../actions/action";
+import { ActionButtons, AddedActionButtons, MoreActions } from "../actions/ActionButtons";
+import type { ActionTarget } from "../actions/action";
 import { ACTIONS } from "../actions/mailActions";
-import { AddedTools, MoreActions, Tools } from "../actions/Tools";
 import { formatNumber } from "../format/numbers";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
@@ -38,13 +38,13 @@ export function SelectionBar() {
     const selected = new Set(selectedIds);
     return messages.some((message) => !message.flags.seen && selected.has(message.id));
   }, [messages, selectedIds]);
-  const on: Target = {
+  const target: ActionTarget = {
     role: viewRole(view, folders),
     read: !scopeAll && !anyUnread,
     snoozed: view.kind === "snoozed",
     whole: scopeAll !== null,
   };
-  const inBin = isTrashOrSpam(on.role);
+  const inBin = isTrashOrSpam(target.role);
   const n = formatNumber(scopeAll?.total ?? selectedIds.length);
   return (
     <div role="toolbar" className="@container flex min-w-0 flex-1 items-center">
@@ -54,9 +54,9 @@ export function SelectionBar() {
       <span className={classes("mr-1 truncate text-sm font-medium", inBin && "@max-md:hidden")}>
         {t("list.selected", { n })}
       </span>
-      <Tools actions={TOOLS} target={on} />
+      <ActionButtons actions={TOOLS} target={target} />
       <MoreActions ids={selectedIds} />
-      <AddedTools place="selection" target={on} />
+      <AddedActionButtons place="selection" target={target} />
       <IconButton icon={X} label={t("list.clearSelection")} onClick={clearSelection} className="ml-auto" />
     </div>
   );

@@ -22,27 +22,27 @@ function isWithoutMail({ view, folders }: ViewState): boolean {
 
 /**
  * Loads older mail when the user nears the end of the list, once per scroll. A list that doesn't fill the pane
- * gets one load without a scroll, but no more: for a tab with little mail, they could fetch the whole mailbox.
+ * loads older mail once without a scroll. In a tab with little mail, repeating that could fetch the whole mailbox.
  * To get more, the user turns the mouse wheel, which works even when there is nothing to scroll.
  */
 export function usePaging(scroller: React.RefObject<HTMLElement | null>): void {
   const count = useStore((state) => state.messages.length);
   const loading = useStore((state) => state.listLoading);
   const hasMore = useStore((state) => state.hasMore);
-  const older = useStore((state) => state.older);
+  const older = useStore((state) => state.olderMailState);
   const isEmpty = useStore(isWithoutMail);
-  const arriving = useIsFirstSync();
+  const isFirstSync = useIsFirstSync();
   const list = useStore(({ view, inboxTab }) => `${viewKey(view)} ${inboxTab}`);
   /** The list that has had its load without a scroll. */
   const autoLoadedList = useRef("");
 
   const loadNearEnd = useCallback(() => {
     const state = useStore.getState();
-    if (state.older === "error" || !isNearEnd(scroller.current)) return;
+    if (state.olderMailState === "error" || !isNearEnd(scroller.current)) return;
     if (!state.listLoading) {
       autoLoadedList.current = list;
       void state.loadMore();
-    } else if (state.older !== "loading") {
+    } else if (state.olderMailState !== "loading") {
       // The list is being reloaded. The effect below loads older mail afterwards.
       autoLoadedList.current = "";
     }
@@ -60,10 +60,10 @@ export function usePaging(scroller: React.RefObject<HTMLElement | null>): void {
   }, [scroller, loadNearEnd]);
 
   useEffect(() => {
-    const mayHaveOlder = count > 0 || (isEmpty && !arriving);
+    const mayHaveOlder = count > 0 || (isEmpty && !isFirstSync);
     const wasAutoLoaded = autoLoadedList.current === list;
     if (mayHaveOlder && !wasAutoLoaded && !loading && hasMore && older !== "error") loadNearEnd();
-  }, [count, isEmpty, arriving, loading, hasMore, older, list, loadNearEnd]);
+  }, [count, isEmpty, isFirstSync, loading, hasMore, older, list, loadNearEnd]);
 }
 
 function isNearEnd(element: HTMLElement | null): boolean {

@@ -3,8 +3,8 @@ import type { MessageSummary } from "../../common/records/messages";
 import { isOnePane } from "../store/isOnePane";
 import { useStore } from "../store/store";
 
-/** The list's state when another screen replaced it. */
-let left: { shown: ListState; scrollTop: number } | null = null;
+/** What the list showed, and how far it was scrolled, when another screen last replaced it. */
+let savedPosition: { shown: ListState; scrollTop: number } | null = null;
 
 type ListState = ReturnType<typeof useListState>;
 
@@ -30,8 +30,8 @@ export function useScrollPosition(scroller: React.RefObject<HTMLElement | null>,
 
   useLayoutEffect(() => {
     const element = scroller.current!;
-    const before = shown.current ?? left?.shown ?? now;
-    if (!shown.current && left) element.scrollTop = left.scrollTop;
+    const before = shown.current ?? savedPosition?.shown ?? now;
+    if (!shown.current && savedPosition) element.scrollTop = savedPosition.scrollTop;
     shown.current = now;
     const { messages, activeId } = now;
     if (before.view !== now.view || before.inboxTab !== now.inboxTab) {
@@ -50,7 +50,7 @@ export function useScrollPosition(scroller: React.RefObject<HTMLElement | null>,
   useLayoutEffect(() => {
     const element = scroller.current!;
     return () => {
-      left = { shown: shown.current!, scrollTop: element.scrollTop };
+      savedPosition = { shown: shown.current!, scrollTop: element.scrollTop };
     };
   }, [scroller]);
 }

@@ -4,9 +4,10 @@ import { useLayoutEffect, useState } from "react";
 const FITS = ["full", "label", "tight", "selected", "icon"] as const;
 export type Fit = (typeof FITS)[number];
 
-export const showsIcon = (fit: Fit, shown: boolean) =>
-  fit === "full" || fit === "icon" || (fit === "selected" && !shown);
-export const showsName = (fit: Fit, shown: boolean) => fit !== "icon" && (fit !== "selected" || shown);
+export const showsIcon = (fit: Fit, isSelected: boolean) =>
+  fit === "full" || fit === "icon" || (fit === "selected" && !isSelected);
+export const showsName = (fit: Fit, isSelected: boolean) =>
+  fit !== "icon" && (fit !== "selected" || isSelected);
 
 /** Starts at the roomiest level whenever the contents or the width change, and steps down until everything fits. */
 export function useTabFit(strip: React.RefObject<HTMLElement | null>, start: Fit, contents: string): Fit {

@@ -1,9 +1,9 @@
 import { Backgrounds, COLOUR_STOP, computedColour } from "./backgrounds";
 import {
+  blendOver,
   darkenBackground,
   luminance,
   needsPlate,
-  over,
   type Rgba,
   readableOn,
   toCss,
@@ -32,7 +32,7 @@ function recolour(element: HTMLElement, property: string, value: string, mark = 
  * The browser copies text with its current colours, and those of a dark page are unreadable anywhere else. So
  * this restores the original colours, with black as the default, until the next animation frame.
  */
-export function undoForCopy({ body }: Document): void {
+export function restoreColoursForCopy({ body }: Document): void {
   const look = body.className;
   const recoloured = [body, ...body.querySelectorAll<HTMLElement>("[data-nuvelo-dark]")];
   const styles = recoloured.map((element) => element.style.cssText);
@@ -60,20 +60,20 @@ export function adaptForDark(doc: Document, win: Window): void {
   darkenBackgrounds(adapted, grounds);
   makeReadable([doc.body, ...adapted], win, grounds);
   for (const picture of doc.body.querySelectorAll("img")) {
-    if (kept.has(picture) || luminance(grounds.behind(picture)) > LIGHT_BG) continue;
-    if (picture.complete) examinePicture(picture);
-    else picture.addEventListener("load", () => examinePicture(picture), { once: true });
+    if (kept.has(picture) || luminance(grounds.colourBehind(picture)) > LIGHT_BG) continue;
+    if (picture.complete) addWhitePlateIfNeeded(picture);
+    else picture.addEventListener("load", () => addWhitePlateIfNeeded(picture), { once: true });
   }
 }
 
 /** On the white page, recolours the text that is unreadable without its blocked background picture. */
 export function adaptToBlockedBackgrounds(doc: Document, win: Window): void {
   const root = computedColour(win.getComputedStyle(doc.documentElement).backgroundColor);
-  const grounds = new Backgrounds(win, root ? over(root, WHITE) : WHITE);
+  const grounds = new Backgrounds(win, root ? blendOver(root, WHITE) : WHITE);
   const bare = new Set<Element | null>();
   const elements = [doc.body, ...elementsOf(doc)];
   for (const element of elements) {
-    const isBare = bare.has(element.parentElement) && !grounds.covers(element);
+    const isBare = bare.has(element.parentElement) && !grounds.isOpaque(element);
     if (isBare || grounds.imageOf(element).includes(BLOCKED_PICTURE)) bare.add(element);
   }
   makeReadable(
@@ -94,7 +94,7 @@ function keepColoursOnPictures(elements: HTMLElement[], grounds: Backgrounds, wi
   const kept = new Set(pictured);
   if (kept.size === 0) return kept;
   for (const element of elements) {
-    if (kept.has(element.parentElement!) && !grounds.covers(element)) kept.add(element);
+    if (kept.has(element.parentElement!) && !grounds.isOpaque(element)) kept.add(element);
   }
 
   const { body } = win.document;
@@ -103,13 +103,13 @@ function keepColoursOnPictures(elements: HTMLElement[], grounds: Backgrounds, wi
   const light = new Backgrounds(win, WHITE);
   const backgrounds = [...pictured]
     .filter((element) => !kept.has(element.parentElement!))
-    .map((element) => ({ element, colour: light.behind(element) }));
+    .map((element) => ({ element, colour: light.colourBehind(element) }));
   const texts = [...kept].map((element) => ({ element, colour: win.getComputedStyle(element).color }));
   body.className = look;
 
   for (const { element, colour } of backgrounds) {
     recolour(element, "background-color", toCss(colour));
-    grounds.replace(element, colour);
+    grounds.replaceColour(element, colour);
   }
   for (const { element, colour } of texts) recolour(element, "color", colour, "fg");
   return kept;
@@ -120,7 +120,7 @@ const skipped = (element: Element) => SKIP.has(element.tagName.toUpperCase());
 /** The dark counterpart of a background colour that would glare; null for any other. */
 function darkened(colour: Rgba | null, page: Rgba): Rgba | null {
   if (!colour || colour.a < 0.5) return null;
-  const shown = over(colour, page);
+  const shown = blendOver(colour, page);
   return luminance(shown) > LIGHT_BG ? darkenBackground(shown, page) : null;
 }
 
@@ -128,12 +128,16 @@ function darkenBackgrounds(elements: HTMLElement[], grounds: Backgrounds): void 
   // Every background is read before the first is changed: mixing the two makes the page restyle itself each time.
   const backgrounds = elements
     .filter((element) => !skipped(element) && !element.dataset.nuveloDark)
-    .map((element) => ({ element, colour: grounds.of(element), gradient: grounds.gradientOf(element) }));
+    .map((element) => ({
+      element,
+      colour: grounds.colourOf(element),
+      gradient: grounds.gradientOf(element),
+    }));
   for (const { element, colour, gradient } of backgrounds) {
     const dark = darkened(colour, grounds.page);
     if (dark) {
       recolour(element, "background-color", toCss(dark));
-      grounds.replace(element, dark);
+      grounds.replaceColour(element, dark);
     }
     const darkGradient = gradient.replace(COLOUR_STOP, (stop) => {
       const darkStop = darkened(computedColour(stop), grounds.page);
@@ -155,7 +159,8 @@ function makeReadable(elements: HTMLElement[], win: Window, grounds: Backgrounds
     const colour = computedColour(win.getComputedStyle(element).color);
     if (!colour || colour.a === 0) return [];
     // Text that is readable on a background of its own must not inherit the new colour of the text around it.
-    const readable = readableOn(colour, grounds.behind(element)) ?? (changed.has(element) ? colour : null);
+    const readable =
+      readableOn(colour, grounds.colourBehind(element)) ?? (changed.has(element) ? colour : null);
     if (!readable) return [];
     changed.add(element);
     return [{ element, readable }];
@@ -173,7 +178,7 @@ function hasOwnText(element: Element): boolean {
 }
 
 /** Puts a white plate under dark artwork with a transparent background. */
-function examinePicture(picture: HTMLImageElement): void {
+function addWhitePlateIfNeeded(picture: HTMLImageElement): void {
   const { naturalWidth, naturalHeight } = picture;
   if (picture.dataset.nuveloPlate || naturalWidth < 16 || naturalHeight < 8) return;
   const canvas = picture.ownerDocument.createElement("canvas");

@@ -1,4 +1,4 @@
-import { over, parseColor, type Rgba } from "./colours";
+import { blendOver, parseColor, type Rgba } from "./colours";
 
 /** A colour in a computed gradient. */
 export const COLOUR_STOP = /\b(?:rgba?|color|(?:ok)?l(?:ab|ch))\([^()]*\)/g;
@@ -27,7 +27,7 @@ export class Backgrounds {
     readonly page: Rgba,
   ) {}
 
-  of(element: Element): Rgba | null {
+  colourOf(element: Element): Rgba | null {
     let colour = this.own.get(element);
     if (colour === undefined) {
       colour = visible(this.win.getComputedStyle(element).backgroundColor);
@@ -37,8 +37,8 @@ export class Backgrounds {
   }
 
   /** Whether the element's own colour hides everything behind it. */
-  covers(element: Element): boolean {
-    return (this.of(element)?.a ?? 0) >= 0.99;
+  isOpaque(element: Element): boolean {
+    return (this.colourOf(element)?.a ?? 0) >= 0.99;
   }
 
   imageOf(element: Element): string {
@@ -58,7 +58,7 @@ export class Backgrounds {
       : "";
   }
 
-  replace(element: Element, colour: Rgba): void {
+  replaceColour(element: Element, colour: Rgba): void {
     this.own.set(element, colour);
   }
 
@@ -67,14 +67,14 @@ export class Backgrounds {
   }
 
   /** Only for use once every background has its final colour. A gradient counts as the average of its colours. */
-  behind(element: Element): Rgba {
+  colourBehind(element: Element): Rgba {
     const known = this.composed.get(element);
     if (known) return known;
-    const own = this.of(element);
+    const own = this.colourOf(element);
     const parent = element.parentElement;
-    const isLowest = this.covers(element) || !parent || element === element.ownerDocument.body;
-    const below = isLowest ? this.page : this.behind(parent);
-    const colour = averageOn(this.gradientOf(element), own ? over(own, below) : below);
+    const isLowest = this.isOpaque(element) || !parent || element === element.ownerDocument.body;
+    const below = isLowest ? this.page : this.colourBehind(parent);
+    const colour = averageOn(this.gradientOf(element), own ? blendOver(own, below) : below);
     this.composed.set(element, colour);
     return colour;
   }
@@ -87,7 +87,7 @@ function visible(text: string): Rgba | null {
 
 function averageOn(gradient: string, ground: Rgba): Rgba {
   const stops = (gradient.match(COLOUR_STOP) ?? []).map((stop) =>
-    over(computedColour(stop) ?? ground, ground),
+    blendOver(computedColour(stop) ?? ground, ground),
   );
   if (stops.length === 0) return ground;
   const mean = (channel: "r" | "g" | "b") =>

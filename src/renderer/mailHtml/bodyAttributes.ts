@@ -2,7 +2,7 @@
 
 const CARRIED = ["id", "class", "style", "bgcolor", "text", "link", "lang"];
 
-/** Removes from a mail's body what would override the frame's own height, inset and dark page. */
+/** Keeps the styles and classes of a mail's body from overriding the frame's height, padding and dark page. */
 export function removeFrameOverrides(body: HTMLElement): void {
   const { style } = body;
   body.classList.remove("dark", "ash");

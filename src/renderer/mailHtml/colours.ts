@@ -64,7 +64,7 @@ export function contrast(a: Rgba, b: Rgba): number {
 }
 
 /** The result of blending one colour over another. */
-export function over(top: Rgba, bottom: Rgba): Rgba {
+export function blendOver(top: Rgba, bottom: Rgba): Rgba {
   if (top.a === 1) return top;
   const a = top.a + bottom.a * (1 - top.a);
   if (a === 0) return { r: 0, g: 0, b: 0, a: 0 };
@@ -97,7 +97,7 @@ function fromHsl({ h, s, l }: Hsl): Rgba {
 
 /** A readable colour of the same hue for text on a background; null when the text is readable as it is. */
 export function readableOn(text: Rgba, background: Rgba, min = CONTRAST_MIN): Rgba | null {
-  const seen = over(text, background);
+  const seen = blendOver(text, background);
   if (contrast(seen, background) >= min) return null;
 
   const { h, s, l } = toHsl(seen);

@@ -1,4 +1,4 @@
-import { widthFitter } from "./fitWidth";
+import { createWidthFitter } from "./fitWidth";
 import { frameContentHeight } from "./frameDocument";
 import { replaceWithAltText } from "./pictures";
 
@@ -9,7 +9,7 @@ const HEIGHT_MAX = 60_000;
 export function fitFrameHeight(frame: HTMLIFrameElement, doc: Document): () => void {
   let fitted = 0;
   let bottom = -1;
-  const fitWidth = widthFitter(doc);
+  const fitWidth = createWidthFitter(doc);
   const adjust = () => {
     // Measuring lays the whole mail out again, so it is done only when something has grown or shrunk.
     const now = doc.body.getBoundingClientRect().bottom;

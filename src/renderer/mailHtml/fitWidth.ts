@@ -10,7 +10,7 @@ const INSET_PX = 20;
 const LONG_RUN = /([!-~]{30})([!-~]+)/g;
 
 /** Returns the function to call whenever the mail or its frame may have changed size. */
-export function widthFitter({ documentElement: root, body }: Document): () => void {
+export function createWidthFitter({ documentElement: root, body }: Document): () => void {
   const excess = () => root.scrollWidth - root.clientWidth;
   let hasBreaks = false;
   let frameWidth = 0;

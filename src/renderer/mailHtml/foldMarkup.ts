@@ -1,5 +1,5 @@
 import { escapeHtml } from "../../common/escapeHtml";
-import type { Pieces } from "./foldQuotes";
+import type { BodyPieces } from "./foldQuotes";
 
 export interface FoldLabels {
   show: string;
@@ -26,7 +26,7 @@ function quotePill(labels: FoldLabels, token: string): string {
 }
 
 /** The body of a frame, with its quoted part hidden behind the pill; all pieces are clean already. */
-export function foldMarkup(parts: Pieces, labels: FoldLabels, token: string): string {
+export function foldMarkup(parts: BodyPieces, labels: FoldLabels, token: string): string {
   if (!parts.quoted) return parts.visible;
   const hidden = `<div class="nuvelo-quoted" ${QUOTED}="${escapeHtml(token)}" hidden>${parts.quoted}</div>`;
   return parts.visible + quotePill(labels, token) + hidden + parts.trailing;

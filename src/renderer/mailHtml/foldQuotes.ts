@@ -7,13 +7,13 @@ import { type FoldConfidence, type ThreadItem, threadMatch } from "./threadMatch
 type SplitReason = QuoteReason | "no-quote" | "too-large" | "standalone" | "no-match";
 
 /** The text that is shown at once, the quoted history, and the text below it. */
-export interface Pieces {
+export interface BodyPieces {
   visible: string;
   quoted: string;
   trailing: string;
 }
 
-interface BodyParts extends Pieces {
+interface BodyParts extends BodyPieces {
   fold: boolean;
   /** How certain it is that the quoted text appears elsewhere in the conversation. */
   confidence: FoldConfidence;
@@ -66,7 +66,7 @@ function splitQuoted(
 type Body = Partial<Pick<MessageBody, "html" | "text">>;
 
 /** A body in one piece of HTML, whichever form it came in. */
-export function wholeBody({ html, text }: Body): Pieces {
+export function wholeBody({ html, text }: Body): BodyPieces {
   return { visible: html?.trim() ? html : textToHtml(text ?? ""), quoted: "", trailing: "" };
 }
 
@@ -84,8 +84,8 @@ export function splitBody({ html, text }: Body, context: FoldContext): BodyParts
   };
 }
 
-/** Applies `pass` to each non-empty piece, and always to the visible one. */
-export function mapParts(parts: Pieces, convert: (html: string) => string): Pieces {
+/** Applies `convert` to each non-empty piece, and always to the visible one. */
+export function mapParts(parts: BodyPieces, convert: (html: string) => string): BodyPieces {
   return {
     visible: convert(parts.visible),
     quoted: parts.quoted && convert(parts.quoted),

@@ -22,7 +22,7 @@ ${NO_FILTERS_CSS}
 img:where(:not(table *, [height], [style*="height" i])) { max-width: 100%; }
 /* The placeholder for a blocked picture is a square dot: stretched to a column's width it would fill the screen. */
 img[data-remote-src] { aspect-ratio: 6; border-radius: 4px; background: rgb(110 130 150 / 0.16); }
-/* A picture that isn't shown, in words. */
+/* The alt text that replaces a picture that isn't shown. */
 :where(.nuvelo-picture) { display: inline-block; margin: 1px; }
 .nuvelo-picture:empty { display: none !important; }
 .nuvelo-picture:where([hidden]) { display: none; }

@@ -38,7 +38,7 @@ const withoutHeavyValues = (css: string) =>
 const DEPTH_MAX = 100;
 const COMMENT_OR_TEXT = /\/\*[\s\S]*?\*\/|"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'/g;
 
-export function isTooDeep(css: string): boolean {
+export function isCssTooDeep(css: string): boolean {
   let depth = 0;
   for (const [bracket] of css.replace(COMMENT_OR_TEXT, "").matchAll(/[{}()]/g)) {
     depth = Math.max(0, depth + (bracket === "{" || bracket === "(" ? 1 : -1));

@@ -1,7 +1,7 @@
 import { withoutInvisible } from "../../common/html/withoutInvisible";
 
 /** Whether a link shows the address of one site and leads to another. */
-export function isMismatched(text: string, href: string): boolean {
+export function isMisleadingLink(text: string, href: string): boolean {
   const seen = firstWord(text);
   if (!/^https?:\/\//i.test(seen)) return false;
   const shown = hostOf(seen);
@@ -32,6 +32,6 @@ function hostOf(address: string): string {
 }
 
 /** Whether a link may be opened outside the app. Any other link in a mail does nothing. */
-export function mayOpen(href: string): boolean {
+export function canOpenLink(href: string): boolean {
   return /^(?:https?|mailto):/i.test(href);
 }

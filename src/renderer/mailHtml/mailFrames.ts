@@ -79,7 +79,7 @@ export function dropPrerendered(): void {
   prerendered = null;
 }
 
-/** Shows a mail in `place`, replacing the previous one. */
+/** Shows a mail in `container`, replacing the previous one. */
 export function showFrame(container: Element, body: CleanBody, options: FrameOptions): WrittenFrame {
   const before = container.firstElementChild;
   shownWidth = container.clientWidth;

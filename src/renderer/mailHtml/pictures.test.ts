@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
-import { isMismatched, linkTextForWarning, mayOpen, urlForWarning } from "./links";
-import { isRemote, withoutRemotePictures } from "./pictures";
+import { canOpenLink, isMisleadingLink, linkTextForWarning, urlForWarning } from "./links";
+import { isRemote, withoutRemoteCssPictures } from "./pictures";
 
 it("finds remote pictures in styles however they are written", () => {
   const cases: [string, number, string?][] = [
@@ -16,7 +16,7 @@ it("finds remote pictures in styles however they are written", () => {
     ["@font-face { src: url(https://fonts.example/a.woff2) } p { color: red }", 0, " p { color: red }"],
   ];
   for (const [css, count, left = css] of cases) {
-    expect([css, withoutRemotePictures(css)]).toEqual([css, { css: left, count }]);
+    expect([css, withoutRemoteCssPictures(css)]).toEqual([css, { css: left, count }]);
   }
 });
 
@@ -39,7 +39,7 @@ it.each(["url(", "url( ", "image-set('", "@font-face{", "/* "])(
   "is not held up by styles that never end: %s",
   (piece) => {
     const start = performance.now();
-    withoutRemotePictures(piece.repeat(100_000));
+    withoutRemoteCssPictures(piece.repeat(100_000));
     expect(performance.now() - start).toBeLessThan(20_000);
   },
 );
@@ -54,10 +54,10 @@ it("detects links that show one site and open another", () => {
     ["https://bank.example", "not an address", false],
   ];
   for (const [text, href, expected] of cases) {
-    expect([text, href, isMismatched(text, href)]).toEqual([text, href, expected]);
+    expect([text, href, isMisleadingLink(text, href)]).toEqual([text, href, expected]);
   }
   expect(
-    ["HTTP://a.example", "mailto:a@b.example", "file:///etc", "javascript:1", "#top"].map(mayOpen),
+    ["HTTP://a.example", "mailto:a@b.example", "file:///etc", "javascript:1", "#top"].map(canOpenLink),
   ).toEqual([true, true, false, false, false]);
 });
 

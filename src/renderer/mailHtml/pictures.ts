@@ -1,7 +1,8 @@
 import { normalizeContentId } from "../../common/html/shownPictures";
 import { isSvgBomb } from "../../common/svgBomb";
 
-export const PLACEHOLDER = "data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==";
+export const PLACEHOLDER_PICTURE =
+  "data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==";
 
 const REMOTE = /^(?:https?:|[\\/]{2})/i;
 // None of these patterns rescans the same text repeatedly, or hostile styles could freeze the window for minutes.
@@ -64,12 +65,12 @@ export function blockRemoteImages(body: HTMLElement): number {
     blocked++;
     if (picture.alt.trim()) replaceWithAltText(picture);
     else {
-      picture.setAttribute("src", PLACEHOLDER);
+      picture.setAttribute("src", PLACEHOLDER_PICTURE);
       picture.setAttribute("data-remote-src", source);
     }
   }
   const emptied = (css: string) => {
-    const result = withoutRemotePictures(css);
+    const result = withoutRemoteCssPictures(css);
     blocked += result.count;
     return result.css;
   };
@@ -87,11 +88,11 @@ export function blockRemoteImages(body: HTMLElement): number {
 /** A URL as the browser reads it: without leading spaces and control characters, or any tabs and line breaks. */
 const bareAddress = (url: string) => url.replace(/^[\x00-\x20]+|[\t\n\r]/g, "");
 
-/** Whether a picture's URL points to the network; one slash is enough. */
+/** Whether a picture's URL points to the network. After `http:`, browsers accept any number of slashes. */
 export const isRemote = (url: string): boolean => REMOTE.test(bareAddress(url));
 
 /** Whether a picture's URL holds an SVG drawing that could hang the window. */
-export function isEndlessPicture(url: string): boolean {
+export function isSvgBombUrl(url: string): boolean {
   const [, type, data = ""] = /^data:\s*(image\/svg[^,]*),(.*)$/i.exec(bareAddress(url)) ?? [];
   if (!type) return false;
   try {
@@ -102,13 +103,13 @@ export function isEndlessPicture(url: string): boolean {
   }
 }
 
-export function removeEndlessPictures(body: HTMLElement): void {
+export function removeSvgBombs(body: HTMLElement): void {
   for (const picture of body.querySelectorAll("img")) {
-    if (isEndlessPicture(picture.getAttribute("src") ?? "")) replaceWithAltText(picture);
+    if (isSvgBombUrl(picture.getAttribute("src") ?? "")) replaceWithAltText(picture);
   }
 }
 
-export function withoutRemotePictures(css: string): { css: string; count: number } {
+export function withoutRemoteCssPictures(css: string): { css: string; count: number } {
   let count = 0;
   const pictures = css.replace(OTHER_RESOURCES, "");
   const emptied = pictures.replace(CSS_URL, (whole, double?: string, single?: string, plain?: string) => {

@@ -1,15 +1,15 @@
 import { bodyAttributes, removeFrameOverrides } from "./bodyAttributes";
-import type { Pieces } from "./foldQuotes";
+import type { BodyPieces } from "./foldQuotes";
 import { removeHeavyStyles } from "./heavyStyles";
 import { removeHeavySpans } from "./heavyTables";
-import { blockRemoteImages, removeEndlessPictures, resolveCidImages } from "./pictures";
-import { limitCombiningMarks } from "./piledMarks";
+import { limitCombiningMarks } from "./limitCombiningMarks";
+import { blockRemoteImages, removeSvgBombs, resolveCidImages } from "./pictures";
 import { sanitize } from "./sanitize";
 import { serialise } from "./serialise";
 import { shorten } from "./shorten";
 
 /** A body ready for its frame: clean HTML. */
-export interface CleanBody extends Pieces {
+export interface CleanBody extends BodyPieces {
   /** The colours, font and direction that the mail gives its body. */
   attributes: Record<string, string>;
   /** The number of remote pictures that were blocked. */
@@ -27,7 +27,10 @@ interface Preparation {
   resolveCid: (contentId: string) => string | undefined;
 }
 
-export function prepareBody(parts: Pieces, { remotePictures, whole, resolveCid }: Preparation): CleanBody {
+export function prepareBody(
+  parts: BodyPieces,
+  { remotePictures, whole, resolveCid }: Preparation,
+): CleanBody {
   let blocked = 0;
   let isShortened = false;
   let attributes: CleanBody["attributes"] | undefined;
@@ -40,7 +43,7 @@ export function prepareBody(parts: Pieces, { remotePictures, whole, resolveCid }
     removeFrameOverrides(body);
     removeHeavyStyles(root);
     removeHeavySpans(root);
-    removeEndlessPictures(root);
+    removeSvgBombs(root);
     limitCombiningMarks(root);
     resolveCidImages(root, resolveCid);
     if (!remotePictures) blocked += blockRemoteImages(root);

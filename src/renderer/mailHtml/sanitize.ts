@@ -1,5 +1,5 @@
 import DOMPurify, { type Config } from "dompurify";
-import { isTooDeep } from "./heavyStyles";
+import { isCssTooDeep } from "./heavyStyles";
 import { limitNesting } from "./nesting";
 import { backgroundsToStyles } from "./pictures";
 
@@ -50,7 +50,7 @@ export function sanitize(html: string): HTMLElement {
   const bare = limitNesting(html.replace(FRAMES, "$1div")).replace(
     STYLE_ELEMENT,
     (_, open: string, css: string, close: string) =>
-      open + (isTooDeep(css) ? "" : withoutMarkup(css)) + close,
+      open + (isCssTooDeep(css) ? "" : withoutMarkup(css)) + close,
   );
   const body = DOMPurify.sanitize(bare, CLEANING) as unknown as HTMLElement;
   const root = body.ownerDocument.documentElement;

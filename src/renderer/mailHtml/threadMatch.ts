@@ -25,7 +25,7 @@ const ADDRESS_RUN = /(?:https?:\/\/|mailto:|www\.)[^\s<>"')\]]*/gi;
 const SEPARATORS =
   /[\s\u200b-\u200d\u0021-\u002f\u003a-\u0040\u005b-\u0060\u007b-\u007e\u2010-\u2027\u2030-\u205e\u3000-\u303f\uff01-\uff0f\uff1a-\uff20\uff3b-\uff40\uff5b-\uff65]+/g;
 
-/** The letters and digits of a text run together, so that wrapping, quote marks and links make no difference. */
+/** Reduces a text to its letters and digits, so that wrapping, quote marks and links make no difference. */
 export function compactText(text: string): string {
   return text.toLowerCase().replace(ADDRESS_RUN, " ").replace(SEPARATORS, "");
 }

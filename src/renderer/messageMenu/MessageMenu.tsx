@@ -3,7 +3,7 @@ import { useT } from "../i18n/useT";
 import type { ViewState } from "../store/state";
 import { useStore } from "../store/store";
 import { Menu } from "../ui/Menu";
-import { Actions, backToList, FolderChooser, Tabs } from "./MessageMenuItems";
+import { Actions, closeMenuAndFocusList, FolderChooser, Tabs } from "./MessageMenuItems";
 import { Labels } from "./MessageMenuLabels";
 import { menuChoices } from "./menuChoices";
 
@@ -26,7 +26,7 @@ function OpenMenu({ ids, x, y, opener }: NonNullable<ViewState["menu"]>) {
       label={t("menu.title")}
       // Each view of the menu starts at its first item.
       step={choosingFolder}
-      onClose={(byKey) => (byKey ? backToList() : useStore.getState().closeMenu())}
+      onClose={(byKey) => (byKey ? closeMenuAndFocusList() : useStore.getState().closeMenu())}
       className="max-h-[80vh]! w-60"
     >
       {choosingFolder ? (

@@ -1,6 +1,6 @@
 import { ArrowLeft, ArrowRight, Ban } from "lucide-react";
 import type { ReactNode } from "react";
-import { actionLabel, type Target, useAddedActions } from "../actions/action";
+import { type ActionTarget, actionLabel, useAddedActions } from "../actions/action";
 import { ACTIONS } from "../actions/mailActions";
 import { useT } from "../i18n/useT";
 import { openBlock } from "../list/BlockSheet";
@@ -14,12 +14,12 @@ import { MenuHeading, MenuItem, MenuOption, MenuSeparator } from "../ui/Menu";
 import type { MenuTargets } from "./menuChoices";
 
 /** Closes the menu and returns the focus to the list. */
-export function backToList(): void {
+export function closeMenuAndFocusList(): void {
   useStore.getState().closeMenu();
   requestAnimationFrame(focusMessageList);
 }
 
-export interface GroupProps {
+export interface MenuSectionProps {
   ids: string[];
   targets: MenuTargets;
 }
@@ -44,11 +44,11 @@ export function Group({
 
 const MARKS = [ACTIONS.read, ACTIONS.unread, ACTIONS.notSpam, ACTIONS.spam];
 
-export function Actions({ ids, targets, onMoveTo }: GroupProps & { onMoveTo: () => void }) {
+export function Actions({ ids, targets, onMoveTo }: MenuSectionProps & { onMoveTo: () => void }) {
   const t = useT();
   const { senders, inSpam, offerUnread } = targets;
-  const on: Target = { ids, read: offerUnread, role: inSpam ? "spam" : null };
-  const offered = [...MARKS, ...useAddedActions("menu")].filter(({ when }) => when?.(on) ?? true);
+  const target: ActionTarget = { ids, read: offerUnread, role: inSpam ? "spam" : null };
+  const offered = [...MARKS, ...useAddedActions("menu")].filter(({ when }) => when?.(target) ?? true);
   return (
     <Group label={t("menu.actions")}>
       {targets.folders.length > 0 && (
@@ -61,8 +61,8 @@ export function Actions({ ids, targets, onMoveTo }: GroupProps & { onMoveTo: () 
           key={actionLabel(action, t)}
           icon={action.icon}
           onSelect={() => {
-            action.run(on);
-            backToList();
+            action.run(target);
+            closeMenuAndFocusList();
           }}
         >
           {actionLabel(action, t)}
@@ -85,7 +85,7 @@ export function Actions({ ids, targets, onMoveTo }: GroupProps & { onMoveTo: () 
   );
 }
 
-export function FolderChooser({ ids, targets, onBack }: GroupProps & { onBack: () => void }) {
+export function FolderChooser({ ids, targets, onBack }: MenuSectionProps & { onBack: () => void }) {
   const t = useT();
   return (
     <Group label={t("menu.moveTo")}>
@@ -99,7 +99,7 @@ export function FolderChooser({ ids, targets, onBack }: GroupProps & { onBack: (
           icon={folderIcon(folder.role)}
           onSelect={() => {
             useStore.getState().moveTo(folder.id, ids);
-            backToList();
+            closeMenuAndFocusList();
           }}
         >
           {folderLabel(folder)}
@@ -109,7 +109,7 @@ export function FolderChooser({ ids, targets, onBack }: GroupProps & { onBack: (
   );
 }
 
-export function Tabs({ ids, targets }: GroupProps) {
+export function Tabs({ ids, targets }: MenuSectionProps) {
   const t = useT();
   const tabs = visibleTabs(useStore((state) => state.settings));
   if (tabs.length < 2) return null;
@@ -124,7 +124,7 @@ export function Tabs({ ids, targets }: GroupProps) {
             chosen={tab === targets.tab}
             onSelect={() => {
               useStore.getState().moveToTab(tab, ids);
-              backToList();
+              closeMenuAndFocusList();
             }}
           >
             {t(tabKey(tab))}

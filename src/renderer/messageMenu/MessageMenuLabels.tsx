@@ -4,11 +4,11 @@ import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { showFailure } from "../toasts/showFailure";
 import { MenuItem, MenuSeparator } from "../ui/Menu";
-import { backToList, Group, type GroupProps } from "./MessageMenuItems";
+import { closeMenuAndFocusList, Group, type MenuSectionProps } from "./MessageMenuItems";
 
 const LABEL_NAME_MAX = 60;
 
-export function Labels({ ids, targets }: GroupProps) {
+export function Labels({ ids, targets }: MenuSectionProps) {
   const t = useT();
   const labels = useStore((state) => state.labels);
   const [naming, setNaming] = useState(false);
@@ -27,7 +27,7 @@ export function Labels({ ids, targets }: GroupProps) {
               checked={on}
               onSelect={() => {
                 setLabel(id, !on, ids);
-                backToList();
+                closeMenuAndFocusList();
               }}
             >
               {name}
@@ -70,7 +70,7 @@ function NewLabel({ ids }: { ids: string[] }) {
       const label = await mail.labels.create(name.trim());
       await refreshLabels();
       await setLabel(label.id, true, ids);
-      backToList();
+      closeMenuAndFocusList();
     } catch (error) {
       showFailure(error);
     }

@@ -1,4 +1,4 @@
-import { cleanShortName } from "../../common/accountLook";
+import { cleanShortName } from "../../common/accountAppearance";
 import type { Account } from "../../common/records/accounts";
 
 type Named = Pick<Account, "id" | "email" | "displayName" | "shortName">;

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { cleanShortName } from "../../common/accountLook";
+import { cleanShortName } from "../../common/accountAppearance";
 import { translate } from "../../common/i18n/translate";
 import { ownAddresses } from "../../common/identities";
 import type { EmailAddress, MessageSummary } from "../../common/records/messages";

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { translate } from "../../common/i18n/translate";
 import type { RiskAssessment, RiskReason } from "../../common/records/risk";
-import { effectiveRisk, loadsPictures, reasonText, trustRing } from "./risk";
+import { canAutoLoadPictures, effectiveRisk, reasonText, trustRing } from "./risk";
 
 const risk = (...reasons: RiskReason[]): RiskAssessment => ({ level: reasons[0]!.level, reasons });
 const lookalike = risk({ code: "lookalike", level: "danger", detail: "bank.example" });
@@ -34,7 +34,10 @@ it("shows a risk unless the user has dismissed it", () => {
 
 it("fetches pictures for trusted senders, but not for mail that spoofs their address", () => {
   const loads = (email: string, assessed: RiskAssessment | null, images: "allow" | "block") =>
-    loadsPictures({ from: { name: "", email }, risk: assessed }, account, { images, riskWarnings: true });
+    canAutoLoadPictures({ from: { name: "", email }, risk: assessed }, account, {
+      images,
+      riskWarnings: true,
+    });
   expect(loads("ann@x.example", lookalike, "block")).toBe(true);
   expect(loads("ann@x.example", forged, "block")).toBe(false);
   expect(loads("ann@x.example", forged, "allow")).toBe(false);
@@ -42,7 +45,7 @@ it("fetches pictures for trusted senders, but not for mail that spoofs their add
   expect(loads("eve@x.example", careful, "block")).toBe(false);
   const settings = { images: "allow", riskWarnings: true } as const;
   const ann = { from: { name: "", email: "ann@x.example" }, risk: null };
-  expect(loadsPictures(ann, account, settings, { decrypted: true })).toBe(false);
+  expect(canAutoLoadPictures(ann, account, settings, { decrypted: true })).toBe(false);
 });
 
 it("names both sites of a deceptive link", () => {

@@ -22,7 +22,7 @@ function isTrustedSender({ risk, from }: Assessed, account: TrustingAccount): bo
  * Whether remote pictures load without asking, which tells the sender that the mail was read. They never do
  * in encrypted mail: an attacker who can't decrypt it could still add a picture whose URL leaks the text.
  */
-export function loadsPictures(
+export function canAutoLoadPictures(
   message: Assessed,
   account: TrustingAccount,
   settings: Pick<AppSettings, "riskWarnings" | "images"> | null | undefined,

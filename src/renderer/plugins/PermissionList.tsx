@@ -7,13 +7,13 @@ import {
 import { useT } from "../i18n/useT";
 import { Chip } from "../ui/Chip";
 import { classes } from "../ui/classes";
-import { labelOf } from "./names";
+import { labelOfPermission } from "./pluginTexts";
 
 /** A permission that only a newer version of the app knows doesn't count as high risk. */
 export const isHighRisk = (permission: PluginPermission): boolean =>
   PERMISSION_INFO[permission]?.risk === "high";
 
-export function HighRisk() {
+export function HighRiskChip() {
   const t = useT();
   return <Chip tone="bg-danger-soft text-danger">{t("plugins.highRisk")}</Chip>;
 }
@@ -46,8 +46,8 @@ export function PermissionList({ permissions, added = [], withRisk }: Permission
             ) : (
               <span aria-hidden className="mx-[5px] mt-[7px] size-1.5 shrink-0 rounded-full bg-faint" />
             )}
-            <span className="min-w-0 flex-1 text-pretty">{labelOf(t, permission)}</span>
-            {isRisky && withRisk && <HighRisk />}
+            <span className="min-w-0 flex-1 text-pretty">{labelOfPermission(t, permission)}</span>
+            {isRisky && withRisk && <HighRiskChip />}
             {added.includes(permission) && <Chip tone="bg-accent-soft text-accent">{t("plugins.new")}</Chip>}
           </li>
         );

@@ -6,12 +6,12 @@ const CLEANING: Config = {
   USE_PROFILES: { html: true },
   FORBID_TAGS: ["style", "template"],
   FORBID_ATTR: ["srcset", "background", "poster"],
-  // The editor trusts some of them, such as the one that marks the user's signature.
+  // The editor trusts some data attributes, such as the one that marks the user's signature.
   ALLOW_DATA_ATTR: false,
   RETURN_DOM: true,
 };
 
-/** CSS has many ways to spell an address. Each needs an escape, or a function other than these. */
+/** CSS has many ways to write a URL, but each needs an escape or a function other than these. */
 const MAY_HOLD_ADDRESS = /\\|(?<!\b(?:rgba?|hsla?|calc))\(/i;
 
 /**

@@ -115,7 +115,7 @@ export const usePluginStore = create<PluginStore>()((set, get) => ({
     const plugins = await mail.plugins.list();
     const { sidebarPluginId: chosen, dialog } = get();
     const isActive = (id: string | undefined) => isActivePlugin(plugins.find((plugin) => plugin.id === id));
-    const hasSidebar = withSidebar(plugins).some(({ id }) => id === chosen);
+    const hasSidebar = pluginsWithSidebar(plugins).some(({ id }) => id === chosen);
     set({
       plugins,
       loaded: true,
@@ -144,7 +144,7 @@ export const usePluginStore = create<PluginStore>()((set, get) => ({
   toggleSettingsPage: (id) => set({ settingsPageFor: get().settingsPageFor === id ? null : id }),
 }));
 
-export const withSidebar = (plugins: readonly PluginRecord[]): PluginRecord[] =>
+export const pluginsWithSidebar = (plugins: readonly PluginRecord[]): PluginRecord[] =>
   plugins.filter((plugin) => isActivePlugin(plugin) && plugin.manifest.extensionPoints.sidebar);
 
 /** The active plug-ins. */

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { CatalogueEntry } from "../../common/records/plugins";
 import { describePluginError } from "./describePluginError";
-import { partOf } from "./frames/drafts";
+import { sliceBase64 } from "./frames/composeOperations";
 import { estimateSize, MESSAGE_SIZE_MAX } from "./frames/messageSize";
 import { mayOpenAgain, noteClosed, runUserCommand } from "./frames/uiLimits";
 import { findEntries } from "./settings/catalogue";
@@ -41,7 +41,7 @@ test("a dialog that the user closed reopens only on request or after a pause", a
 
 test("a part of an attachment is cut out without decoding the rest", () => {
   const base64 = btoa("0123456789");
-  const part = (offset: number, length: number) => atob(partOf(base64, { offset, length }));
+  const part = (offset: number, length: number) => atob(sliceBase64(base64, { offset, length }));
   expect([part(4, 2), part(0, 3), part(8, 20), part(50, 4)]).toEqual(["45", "012", "89", ""]);
 });
 

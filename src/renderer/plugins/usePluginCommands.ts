@@ -3,8 +3,8 @@ import { type AddedAction, registerActions } from "../actions/action";
 import { useLocale } from "../i18n/useT";
 import { useCommandPalette } from "../palette/CommandPalette";
 import { useStore } from "../store/store";
-import { nameOfPlugin } from "./names";
 import { usePluginStore } from "./pluginStore";
+import { nameOfPlugin } from "./pluginTexts";
 import { runPluginCommand } from "./runPluginCommand";
 
 const MANAGE: AddedAction = {
@@ -37,7 +37,7 @@ export function usePluginCommands(): void {
           owner: name,
           hint: shortcut,
           places: ["palette"],
-          run: () => runPluginCommand({ pluginId, command: id, name }, whereNow()),
+          run: () => runPluginCommand({ pluginId, command: id, name }, currentCommandContext()),
         };
       });
       registerActions("plugins", [...offered, MANAGE]);
@@ -49,7 +49,7 @@ export function usePluginCommands(): void {
   }, [plugins, locale, paletteOpen]);
 }
 
-function whereNow() {
+function currentCommandContext() {
   const { activeId, composers } = useStore.getState();
   const draftId = composers.at(-1)?.id;
   return { source: "palette", ...(activeId && { messageId: activeId }), ...(draftId && { draftId }) };

@@ -5,13 +5,18 @@ import { useT } from "../i18n/useT";
 import { useAccount } from "../people/usePeople";
 import { Button } from "../ui/Button";
 import { Spinner } from "../ui/Spinner";
-import { answeredText, partstatText, useOwnIdentities } from "./attendance";
-import { type Answer, isCurrent, type useInviteAnswer } from "./useInviteAnswer";
+import { answeredText, partstatText, useIdentityEmails } from "./attendance";
+import { type Answer, isAnswerCurrent, type useInviteAnswer } from "./useInviteAnswer";
 
-const ANSWERS: { answer: Answer; key: "accept" | "tentative" | "decline"; icon: LucideIcon; on: string }[] = [
-  { answer: "ACCEPTED", key: "accept", icon: Check, on: "bg-success!" },
-  { answer: "TENTATIVE", key: "tentative", icon: CircleHelp, on: "bg-caution!" },
-  { answer: "DECLINED", key: "decline", icon: X, on: "bg-danger!" },
+const ANSWERS: {
+  answer: Answer;
+  key: "accept" | "tentative" | "decline";
+  icon: LucideIcon;
+  activeClass: string;
+}[] = [
+  { answer: "ACCEPTED", key: "accept", icon: Check, activeClass: "bg-success!" },
+  { answer: "TENTATIVE", key: "tentative", icon: CircleHelp, activeClass: "bg-caution!" },
+  { answer: "DECLINED", key: "decline", icon: X, activeClass: "bg-danger!" },
 ];
 
 interface AnswerRowProps {
@@ -24,7 +29,7 @@ export function AnswerRow({ accountId, event, answer: { response, sending, respo
   const t = useT();
   return (
     <div className="flex flex-wrap items-center gap-2 border-t pt-3">
-      {ANSWERS.map(({ answer, key, icon: Icon, on }) => {
+      {ANSWERS.map(({ answer, key, icon: Icon, activeClass }) => {
         const active = response?.partstat === answer;
         return (
           <Button
@@ -33,7 +38,7 @@ export function AnswerRow({ accountId, event, answer: { response, sending, respo
             aria-pressed={active}
             disabled={sending !== null}
             onClick={() => respond(answer)}
-            className={active ? `${on} border-transparent text-white! dark:text-black!` : ""}
+            className={active ? `${activeClass} border-transparent text-white! dark:text-black!` : ""}
           >
             {sending === answer ? <Spinner /> : <Icon aria-hidden className="size-4" />}
             {t(`invite.${key}`)}
@@ -55,14 +60,14 @@ function AnswerStatus({
   response: InviteResponse | null;
 }) {
   const t = useT();
-  const own = useOwnIdentities(accountId);
+  const own = useIdentityEmails(accountId);
   const account = useAccount(accountId);
   const guest = event.attendees.find(({ email }) => own.has(email));
   let text: string;
   if (response) {
     const date = formatDate(new Date(response.respondedAt), { dateStyle: "medium" });
     text = t("invite.youResponded", { status: answeredText(response.partstat, t), date });
-    if (!isCurrent(response, event)) text += t("invite.stale");
+    if (!isAnswerCurrent(response, event)) text += t("invite.stale");
   } else if (guest && guest.partstat !== "NEEDS-ACTION" && guest.partstat !== "UNKNOWN") {
     text = t("invite.organizerHasYou", { status: partstatText(guest.partstat, t).toLowerCase() });
   } else if (guest) {

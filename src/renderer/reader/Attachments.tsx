@@ -6,9 +6,9 @@ import { useT } from "../i18n/useT";
 import { Button } from "../ui/Button";
 import { ErrorBoundary } from "../ui/ErrorBoundary";
 import { isPreviewableImage, listedFiles } from "./attachmentKinds";
+import { openFile, previewFile, saveFile } from "./fileActions";
 import { ImageThumbs } from "./ImageThumbs";
 import { Lightbox } from "./Lightbox";
-import { openFile, previewFile, saveFile } from "./openFile";
 
 /** A malicious mail can have thousands of attachments, which take seconds to draw. */
 const INITIAL_MAX = 100;
@@ -16,10 +16,10 @@ const INITIAL_MAX = 100;
 /** A message's attachments, with previews of the pictures. */
 export function Attachments({ attachments }: { attachments: Attachment[] }) {
   const t = useT();
-  const [most, setMost] = useState(INITIAL_MAX);
+  const [listedMax, setListedMax] = useState(INITIAL_MAX);
   const [openIndex, setOpenIndex] = useState<number | null>(null);
   const files = listedFiles(attachments);
-  const listed = files.slice(0, most);
+  const listed = files.slice(0, listedMax);
   const pictures = listed.filter(isPreviewableImage);
   if (files.length === 0) return null;
 
@@ -41,7 +41,7 @@ export function Attachments({ attachments }: { attachments: Attachment[] }) {
         ))}
       </ul>
       {listed.length < files.length && (
-        <Button size="sm" onClick={() => setMost(files.length)}>
+        <Button size="sm" onClick={() => setListedMax(files.length)}>
           {t("reading.showWhole")}
         </Button>
       )}

@@ -22,7 +22,7 @@ import { IconButton } from "../ui/IconButton";
 /** More recipients than this would push the message itself out of view. */
 const RECIPIENTS_MAX = 6;
 
-const list = (people: EmailAddress[]) => people.map(displayAddress).join(", ");
+const joinAddresses = (people: EmailAddress[]) => people.map(displayAddress).join(", ");
 
 /** The sender, recipients and date. A click opens or closes the card. */
 export function CardHeader({
@@ -133,8 +133,8 @@ function Addresses({ message, body }: { message: MessageSummary; body: MessageBo
     <>
       <div className="selectable text-xs break-words text-muted">
         {[
-          to.length > 0 && t("reading.to", { list: list(to) }),
-          cc.length > 0 && t("reading.cc", { list: list(cc) }),
+          to.length > 0 && t("reading.to", { list: joinAddresses(to) }),
+          cc.length > 0 && t("reading.cc", { list: joinAddresses(cc) }),
         ]
           .filter(Boolean)
           .join(" · ")}{" "}
@@ -156,7 +156,7 @@ function Addresses({ message, body }: { message: MessageSummary; body: MessageBo
   );
 }
 
-/** Which of the user's addresses a message came to or left from, where there are several. */
+/** Shows which of the user's addresses a message was sent to or from, if there are several. */
 function AccountLine({ message, body }: { message: MessageSummary; body: MessageBody | null }) {
   const t = useT();
   const own = useOwnAddresses();

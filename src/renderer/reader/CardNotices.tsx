@@ -66,7 +66,7 @@ function TrackingBadge({ tracked, names }: { tracked: TrackedMessage; names: Nam
 }
 
 /** Remembers the sender as safe: no more warnings, and their pictures load. */
-async function trust(accountId: string, email: string, then: () => void): Promise<void> {
+async function trustSender(accountId: string, email: string, then: () => void): Promise<void> {
   try {
     await mail.shell.trustSender(accountId, email);
     then();
@@ -93,7 +93,7 @@ function RiskBanner({ message, content: { body }, blocked, onShowImages }: Notic
   }
   const email = message.from?.email;
   const markSafe = () =>
-    trust(account!.id, email!, () => {
+    trustSender(account!.id, email!, () => {
       if (!body?.security?.decrypted) onShowImages();
       setAccepted(true);
       useStore.getState().showToast(t("risk.safeDone", { email }));
@@ -149,7 +149,7 @@ function BlockedPictures({ message, content: { body }, blocked, onShowImages }: 
           size="sm"
           className="min-w-0 shrink!"
           data-tip={email}
-          onClick={() => trust(message.accountId, email, onShowImages)}
+          onClick={() => trustSender(message.accountId, email, onShowImages)}
         >
           <span className="truncate">{t("reading.alwaysLoadFrom", { email })}</span>
         </Button>

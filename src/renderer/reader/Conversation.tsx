@@ -2,22 +2,22 @@ import { useLayoutEffect, useRef, useState } from "react";
 import type { MessageSummary } from "../../common/records/messages";
 import { ThreadHelp } from "../ai/slots";
 import { useStore } from "../store/store";
-import { usePreviews } from "../store/usePreviews";
+import { useFetchPreviews } from "../store/useFetchPreviews";
 import { ErrorBoundary } from "../ui/ErrorBoundary";
 import { type CardActions, MessageCard } from "./MessageCard";
 import { useThread } from "./useThread";
 
 /** With less of a card in view, the user would see the sender but hardly any text. */
-const ROOM_TO_READ = 270;
+const READABLE_HEIGHT_MIN = 270;
 
-const justOpened = (id: string) => ({ openedId: id, expanded: [id], focusId: id });
+const stateAfterOpening = (id: string) => ({ openedId: id, expanded: [id], focusId: id });
 
 export function Conversation({ active }: { active: MessageSummary }) {
   const { thread, isCurrent, drop } = useThread(active);
-  usePreviews(thread);
+  useFetchPreviews(thread);
   const cards = useRef<HTMLDivElement>(null);
-  const [opened, setOpened] = useState(justOpened(active.id));
-  if (opened.openedId !== active.id) setOpened(justOpened(active.id));
+  const [opened, setOpened] = useState(stateAfterOpening(active.id));
+  if (opened.openedId !== active.id) setOpened(stateAfterOpening(active.id));
   const [actions] = useState<CardActions>(() => ({
     focus: (id) => setOpened((before) => (before.focusId === id ? before : { ...before, focusId: id })),
     toggle: (id) =>
@@ -26,7 +26,7 @@ export function Conversation({ active }: { active: MessageSummary }) {
           ? { ...before, expanded: before.expanded.filter((other) => other !== id) }
           : { ...before, expanded: [...before.expanded, id], focusId: id },
       ),
-    discarded(id) {
+    removeDiscarded(id) {
       const { activeId, setActive } = useStore.getState();
       if (id === activeId) setActive(null);
       else drop(id);
@@ -40,7 +40,7 @@ export function Conversation({ active }: { active: MessageSummary }) {
     pane.scrollTop = 0;
     if (!card) return;
     const room = pane.getBoundingClientRect().bottom - card.getBoundingClientRect().top;
-    if (room < ROOM_TO_READ) return keepAtTop(card, pane);
+    if (room < READABLE_HEIGHT_MIN) return keepAtTop(card, pane);
   }, [active.id, isCurrent]);
 
   return (

@@ -21,11 +21,11 @@ import { classes } from "../ui/classes";
 import { restoreLostFocus } from "../ui/restoreLostFocus";
 import { Spinner } from "../ui/Spinner";
 import { AnswerRow } from "./AnswerRow";
-import { answeredText, PARTSTAT_CLASS, partstatText, useOwnIdentities } from "./attendance";
+import { answeredText, PARTSTAT_CLASS, partstatText, useIdentityEmails } from "./attendance";
 import { useDataUrl } from "./dataUrls";
+import { openFile } from "./fileActions";
 import { dataUrlToText, describeRRule, formatWhen, zoneText } from "./inviteText";
-import { openFile } from "./openFile";
-import { isCurrent, useInviteAnswer } from "./useInviteAnswer";
+import { isAnswerCurrent, useInviteAnswer } from "./useInviteAnswer";
 
 const GUESTS_MAX = 6;
 const LINES_MAX = 6;
@@ -74,7 +74,7 @@ function EventCard({ message, attachment, invite, event }: EventProps) {
   const cancelled = isCancelled(invite, event);
   const isReply = invite.method === "REPLY";
   const replier = isReply ? event.attendees[0] : undefined;
-  const own = useOwnIdentities(message.accountId);
+  const own = useIdentityEmails(message.accountId);
   const answer = useInviteAnswer(message, attachment, event);
   // A guest's counter-proposal names the user as the organizer, and only guests can reply.
   const organizer = organizerAddress(event);
@@ -127,7 +127,7 @@ function withAnswer(
   own: ReadonlySet<string>,
   response: InviteResponse | null,
 ): Guest[] {
-  if (!response || !isCurrent(response, event)) return event.attendees;
+  if (!response || !isAnswerCurrent(response, event)) return event.attendees;
   const user = event.attendees.find(({ email }) => own.has(email));
   return event.attendees.map((guest) => (guest === user ? { ...guest, partstat: response.partstat } : guest));
 }
@@ -155,7 +155,7 @@ function ReplierLine({ replier }: { replier: CalendarAttendee }) {
 
 function Guests({ accountId, attendees }: { accountId: string; attendees: Guest[] }) {
   const t = useT();
-  const own = useOwnIdentities(accountId);
+  const own = useIdentityEmails(accountId);
   const [all, setAll] = useState(false);
   if (attendees.length === 0) return null;
   const shown = all ? attendees : attendees.slice(0, GUESTS_MAX);

@@ -11,17 +11,23 @@ export function useLightView() {
   const { dark: appDark } = usePalette();
   const lightMail = useStore((state) => state.settings?.darkMail === "light");
   const [chosen, setChosen] = useState<boolean | null>(null);
-  const onLight = chosen ?? lightMail;
-  return { appDark, onLight, toggle: () => setChosen(!onLight) };
+  const isLightPage = chosen ?? lightMail;
+  return { appDark, isLightPage, toggle: () => setChosen(!isLightPage) };
 }
 
 /** Shown to the right of the next element, on the same line if there is room. */
-export function LightPageToggle({ onLight, toggle }: ReturnType<typeof useLightView>) {
+export function LightPageToggle({ isLightPage, toggle }: ReturnType<typeof useLightView>) {
   const t = useT();
   return (
-    <div className={classes("float-right px-2 py-1.5", !onLight && "relative z-1 -mb-4.5")}>
-      <Button variant="quiet" size="sm" icon={onLight ? Moon : Sun} aria-pressed={onLight} onClick={toggle}>
-        {t(onLight ? "reading.darkView" : "reading.lightView")}
+    <div className={classes("float-right px-2 py-1.5", !isLightPage && "relative z-1 -mb-4.5")}>
+      <Button
+        variant="quiet"
+        size="sm"
+        icon={isLightPage ? Moon : Sun}
+        aria-pressed={isLightPage}
+        onClick={toggle}
+      >
+        {t(isLightPage ? "reading.darkView" : "reading.lightView")}
       </Button>
     </div>
   );

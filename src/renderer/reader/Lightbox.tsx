@@ -7,7 +7,7 @@ import { classes } from "../ui/classes";
 import { Modal } from "../ui/Modal";
 import { Spinner } from "../ui/Spinner";
 import { usePicture } from "./dataUrls";
-import { openFile, saveFile } from "./openFile";
+import { openFile, saveFile } from "./fileActions";
 
 interface LightboxProps {
   images: Attachment[];

@@ -1,6 +1,6 @@
 import { useT } from "../i18n/useT";
+import type { SuspiciousLink } from "../mailHtml/handleFrameInput";
 import { linkTextForWarning, urlForWarning } from "../mailHtml/links";
-import type { SuspiciousLink } from "../mailHtml/takeOverInput";
 import { showFailure } from "../toasts/showFailure";
 import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";

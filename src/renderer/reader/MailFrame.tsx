@@ -1,14 +1,14 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
-import type { Suspect } from "../../common/records/drawing";
+import type { Suspect } from "../../common/records/suspects";
 import { setQuoteOpen } from "../mailHtml/foldMarkup";
+import { handleFrameInput, type SuspiciousLink } from "../mailHtml/handleFrameInput";
 import { foldLabels, showFrame, type WrittenFrame } from "../mailHtml/mailFrames";
 import type { CleanBody } from "../mailHtml/prepareBody";
-import { handleFrameInput, type SuspiciousLink } from "../mailHtml/takeOverInput";
 import { suspectFrame } from "../recovery/suspectFrame";
 import { suspectUntilPainted, withSuspect } from "../recovery/suspects";
 import { usePalette } from "../theme/usePalette";
 
-/** Toggles the earlier messages of the focused card. */
+/** Shows or hides the quoted messages in the focused card. */
 export const QUOTE_TOGGLE_EVENT = "nuvelo:quote-toggle";
 
 interface MailFrameProps {

@@ -2,8 +2,8 @@ import { memo, useMemo, useState } from "react";
 import type { MessageBody, MessageSummary } from "../../common/records/messages";
 import { MessageHelp, Translation, useTranslation } from "../ai/slots";
 import { useT } from "../i18n/useT";
+import type { SuspiciousLink } from "../mailHtml/handleFrameInput";
 import type { CleanBody } from "../mailHtml/prepareBody";
-import type { SuspiciousLink } from "../mailHtml/takeOverInput";
 import { useAccount } from "../people/usePeople";
 import { suspectWhileRendering } from "../recovery/suspects";
 import { useStore } from "../store/store";
@@ -25,7 +25,7 @@ import { type MessageContent, useMessageContent } from "./useMessageContent";
 export interface CardActions {
   focus(id: string): void;
   toggle(id: string): void;
-  discarded(id: string): void;
+  removeDiscarded(id: string): void;
 }
 
 interface MessageCardProps {
@@ -49,7 +49,7 @@ export const MessageCard = memo(function MessageCard({
   const [showImages, setShowImages] = useState(false);
   const [showWhole, setShowWhole] = useState(false);
   const content = useMessageContent(row, expanded);
-  // Marked here because the card's other parts also search the whole text.
+  // Name the suspect here, because other parts of the card also search the whole text.
   useMemo(() => content.body && suspectWhileRendering(mailSuspect(content.body)), [content.body]);
   const message = content.risk ? { ...row, risk: content.risk } : row;
   const clean = useCleanBody(message, thread, content, { showImages, whole: showWhole });
@@ -75,7 +75,7 @@ export const MessageCard = memo(function MessageCard({
         body={content.body}
         onToggle={() => actions.toggle(message.id)}
       />
-      {isDraft && <DraftStrip message={message} onDiscarded={() => actions.discarded(message.id)} />}
+      {isDraft && <DraftStrip message={message} onDiscarded={() => actions.removeDiscarded(message.id)} />}
       {expanded && (
         <div className="min-h-12 border-t bg-mail-page">
           <CardNotices
@@ -107,7 +107,7 @@ export const MessageCard = memo(function MessageCard({
               content={content}
               clean={clean}
               isWhole={showWhole}
-              dark={light.appDark && !light.onLight}
+              dark={light.appDark && !light.isLightPage}
               focused={focused}
               onFocus={onFocus}
             />

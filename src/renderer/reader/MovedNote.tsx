@@ -9,14 +9,14 @@ import { Button } from "../ui/Button";
 /** Says where the open message went after it left the list, and offers to move it back. */
 export function MovedNote({ id, accountId }: { id: string; accountId: string }) {
   const t = useT();
-  const move = useStore(({ kept }) => (kept?.id === id ? kept.move : null));
+  const move = useStore(({ keptRow }) => (keptRow?.id === id ? keptRow.move : null));
   const folders = useStore((state) => state.folders[accountId]);
   if (!move || move.kind === "other") return null;
 
   const { moveToTab, dropNewestUndo, loadMessages } = useStore.getState();
   const moveBack = async (folderId: string) => {
     await mail.messages.move([id], folderId);
-    useStore.setState({ kept: null });
+    useStore.setState({ keptRow: null });
     dropNewestUndo();
     await loadMessages();
   };

@@ -1,8 +1,8 @@
 import { ArrowLeft } from "lucide-react";
 import type { MessageSummary } from "../../common/records/messages";
-import type { Target } from "../actions/action";
+import { ActionButtons, AddedActionButtons, MoreActions } from "../actions/ActionButtons";
+import type { ActionTarget } from "../actions/action";
 import { ACTIONS } from "../actions/mailActions";
-import { AddedTools, MoreActions, Tools } from "../actions/Tools";
 import { useT } from "../i18n/useT";
 import { PluginMessageActions } from "../plugins/slots";
 import { useStore } from "../store/store";
@@ -32,7 +32,7 @@ export function ReaderToolbar({ active }: { active: MessageSummary }) {
   const { setActive } = useStore.getState();
   const alone = useStore((state) => state.settings?.readingPane === "off");
   const role = useStore(({ folders }) => messageRole(active, folders));
-  const on: Target = {
+  const target: ActionTarget = {
     openId: active.id,
     role,
     read: active.flags.seen,
@@ -47,11 +47,11 @@ export function ReaderToolbar({ active }: { active: MessageSummary }) {
         onClick={() => setActive(null)}
         className={classes("mr-1", !alone && "lg:hidden")}
       />
-      <Tools actions={REPLY_ACTIONS} target={on} />
+      <ActionButtons actions={REPLY_ACTIONS} target={target} />
       <span aria-hidden className="mx-1.5 h-5 border-l" />
-      <Tools actions={TOOLS} target={on} />
+      <ActionButtons actions={TOOLS} target={target} />
       <MoreActions ids={[active.id]} />
-      <AddedTools place="reader" target={on} />
+      <AddedActionButtons place="reader" target={target} />
       <PluginMessageActions messageId={active.id} />
     </div>
   );

@@ -3,7 +3,7 @@ import { useEffect } from "react";
 import type { MessageSummary } from "../../common/records/messages";
 import { useT } from "../i18n/useT";
 import { PluginSidebar } from "../plugins/slots";
-import { snoozeMoment } from "../snooze/snoozeTimes";
+import { formatSnoozeTime } from "../snooze/snoozeTimes";
 import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
@@ -71,7 +71,7 @@ function SnoozeStrip({ id, until }: { id: string; until: string }) {
   return (
     <div className="flex shrink-0 items-center gap-2 border-b bg-caution-soft px-5 py-1 text-sm">
       <AlarmClock aria-hidden className="size-4 text-caution" />
-      <span className="flex-1">{t("reading.snoozedUntil", { when: snoozeMoment(new Date(until)) })}</span>
+      <span className="flex-1">{t("reading.snoozedUntil", { when: formatSnoozeTime(new Date(until)) })}</span>
       <Button variant="quiet" size="sm" onClick={() => useStore.getState().unsnooze([id])}>
         {t("tool.unsnooze")}
       </Button>

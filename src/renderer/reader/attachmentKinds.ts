@@ -16,10 +16,12 @@ export function listedFiles(attachments: readonly Attachment[]): Attachment[] {
 }
 
 const PREVIEW_IMAGE_BYTES_MAX = 10 * 1024 * 1024;
-const PREVIEWED = new Set(
+const PREVIEWABLE_TYPES = new Set(
   ["png", "jpeg", "jpg", "gif", "webp", "bmp", "avif", "svg+xml"].map((type) => `image/${type}`),
 );
 
 export function isPreviewableImage({ mimeType, size }: Pick<Attachment, "mimeType" | "size">): boolean {
-  return PREVIEWED.has(mimeType.split(";")[0]!.trim().toLowerCase()) && size <= PREVIEW_IMAGE_BYTES_MAX;
+  return (
+    PREVIEWABLE_TYPES.has(mimeType.split(";")[0]!.trim().toLowerCase()) && size <= PREVIEW_IMAGE_BYTES_MAX
+  );
 }

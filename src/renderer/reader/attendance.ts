@@ -29,7 +29,7 @@ export const PARTSTAT_CLASS: Record<string, string> = {
   TENTATIVE: "bg-caution-soft text-caution",
 };
 
-export function useOwnIdentities(accountId: string): Set<string> {
+export function useIdentityEmails(accountId: string): Set<string> {
   const account = useAccount(accountId);
   return new Set(account?.identities.map(({ email }) => email.toLowerCase()));
 }

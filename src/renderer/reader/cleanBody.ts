@@ -1,11 +1,11 @@
 import type { Account } from "../../common/records/accounts";
-import type { Suspect } from "../../common/records/drawing";
 import type { MessageBody, MessageSummary } from "../../common/records/messages";
 import type { AppSettings } from "../../common/records/settings";
+import type { Suspect } from "../../common/records/suspects";
 import { stripTracking } from "../../common/tracking/marks";
 import { mapParts, splitBody, threadContext, wholeBody } from "../mailHtml/foldQuotes";
 import { type CleanBody, prepareBody } from "../mailHtml/prepareBody";
-import { loadsPictures } from "../people/risk";
+import { canAutoLoadPictures } from "../people/risk";
 import { withSuspect } from "../recovery/suspects";
 import type { MessageContent } from "./useMessageContent";
 
@@ -18,10 +18,10 @@ interface DisplayOptions {
    * The texts of the conversation's other messages, as JSON: comparing records would find a change whenever the
    * account's mail changes.
    */
-  others: string;
+  otherMessagesJson: string;
   pictures: ReadonlyMap<string, string>;
   /** The URL of the tracking marks in the user's own mail, which must not fire when the user reads it. */
-  marks: string | null;
+  trackingMarksUrl: string | null;
   remotePictures: boolean;
   /** The user has asked to see all of a huge mail. */
   whole: boolean;
@@ -36,10 +36,10 @@ export function displayOptions(
 ): DisplayOptions {
   return {
     subject: message.subject,
-    others: JSON.stringify(threadContext(thread, message.id)),
+    otherMessagesJson: JSON.stringify(threadContext(thread, message.id)),
     pictures,
-    marks: tracked && (settings?.trackingServiceUrl ?? ""),
-    remotePictures: loadsPictures(message, account, settings, body?.security),
+    trackingMarksUrl: tracked && (settings?.trackingServiceUrl ?? ""),
+    remotePictures: canAutoLoadPictures(message, account, settings, body?.security),
     whole: false,
   };
 }
@@ -68,11 +68,12 @@ export function cleanBody(body: MessageBody, options: DisplayOptions): CleanBody
 }
 
 function foldAndClean(body: MessageBody, options: DisplayOptions): CleanBody {
-  const { subject, others, pictures, marks, remotePictures, whole } = options;
-  const thread = JSON.parse(others);
+  const { subject, otherMessagesJson, pictures, trackingMarksUrl, remotePictures, whole } = options;
+  const thread = JSON.parse(otherMessagesJson);
   // Nothing is folded in a mail without a conversation, so skip the search for quotes.
   const parts = thread.length > 0 ? splitBody(body, { subject, thread }) : wholeBody(body);
-  const shown = marks === null ? parts : mapParts(parts, (html) => stripTracking(html, marks));
+  const shown =
+    trackingMarksUrl === null ? parts : mapParts(parts, (html) => stripTracking(html, trackingMarksUrl));
   return prepareBody(shown, {
     remotePictures,
     whole,

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { normalizeContentId } from "../../common/html/shownPictures";
 import { keepNewest } from "../../common/keepNewest";
 import type { Attachment } from "../../common/records/messages";
-import { isEndlessPicture } from "../mailHtml/pictures";
+import { isSvgBombUrl } from "../mailHtml/pictures";
 
 /** Each picture takes up to 13 MB as text. Keep enough for going back and forth, not a whole day's worth. */
 const CACHED_MAX = 24;
@@ -26,11 +26,11 @@ function attachmentDataUrl(id: string): Promise<string | null> {
 
 async function fetchDataUrl(id: string): Promise<string | null> {
   const url = await mail.attachments.dataUrl(id);
-  return url && !isEndlessPicture(url) ? url : null;
+  return url && !isSvgBombUrl(url) ? url : null;
 }
 
 /** Fetches a mail's inline pictures, by content id. Stops early once `isWanted` returns false. */
-export async function inlinePictures(
+export async function fetchInlinePictures(
   attachments: Attachment[],
   isWanted: () => boolean,
 ): Promise<ReadonlyMap<string, string>> {
@@ -50,12 +50,12 @@ export function usePicture(id: string | undefined) {
 }
 
 export function useDataUrl(id: string | undefined): { url: string | null; loading: boolean } {
-  const [response, setAnswer] = useState<{ id: string; url: string | null }>();
+  const [response, setResponse] = useState<{ id: string; url: string | null }>();
   useEffect(() => {
     if (!id) return;
     let current = true;
     attachmentDataUrl(id).then((url) => {
-      if (current) setAnswer({ id, url });
+      if (current) setResponse({ id, url });
     });
     return () => {
       current = false;

@@ -25,14 +25,14 @@ const dayText = (date: Date) => formatDate(date, DAY);
 const timeText = (date: Date) => formatDate(date, TIME);
 
 /** An all-day date means the same day everywhere, so it is read as a local one. */
-function moment({ date, iso }: CalendarDate): Date {
+function toLocalDate({ date, iso }: CalendarDate): Date {
   return date ? new Date(`${date}T00:00:00`) : new Date(iso);
 }
 
 export function formatWhen(start: CalendarDate | null, end: CalendarDate | null, t: Translate): string {
   if (!start) return t("invite.noTime");
-  const from = moment(start);
-  const to = end && moment(end);
+  const from = toLocalDate(start);
+  const to = end && toLocalDate(end);
   if (start.allDay) {
     const last = new Date(to ?? from);
     if (to) last.setDate(last.getDate() - 1);

@@ -5,7 +5,7 @@ import { queueDrawing, suspectUntilPainted, withSuspect } from "../recovery/susp
 import { useStore } from "../store/store";
 import { currentPalette } from "../theme/usePalette";
 import { cleanBody, displayOptions, mailSuspect } from "./cleanBody";
-import { inlinePictures } from "./dataUrls";
+import { fetchInlinePictures } from "./dataUrls";
 import type { MessageContent } from "./useMessageContent";
 
 type PrefetchedContent = Pick<MessageContent, "body" | "attachments" | "pictures" | "tracked" | "risk">;
@@ -16,42 +16,46 @@ interface PrefetchedMail {
 }
 
 /** The message that will probably be opened next, with all the data that its conversation needs. */
-let ahead: { id: string; mail: PrefetchedMail | null } | null = null;
+let next: { id: string; mail: PrefetchedMail | null } | null = null;
 
 mail.on("messages:plainOnly", ({ id }) => {
-  if (ahead?.id !== id) return;
-  ahead = null;
+  if (next?.id !== id) return;
+  next = null;
   dropPrerendered();
 });
 
-export const prefetchedMail = (id: string): PrefetchedMail | null => (ahead?.id === id ? ahead.mail : null);
+export const prefetchedMail = (id: string): PrefetchedMail | null => (next?.id === id ? next.mail : null);
 
 /**
  * Prepares a message so that it opens instantly. Skips messages that are still only on the server, which
  * aren't worth it, and drafts, which may change before they are opened.
  */
 export async function prefetchMail(message: MessageSummary | undefined): Promise<void> {
-  if (!message?.bodyCached || isDraftCopy(message) || ahead?.id === message.id) return;
+  if (!message?.bodyCached || isDraftCopy(message) || next?.id === message.id) return;
   const { id, threadId, accountId } = message;
-  const mine: NonNullable<typeof ahead> = { id, mail: null };
-  ahead = mine;
-  const isNext = () => ahead === mine;
+  const mine: NonNullable<typeof next> = { id, mail: null };
+  next = mine;
+  const isNext = () => next === mine;
   try {
     const [{ body, attachments, risk = null }, { messages: thread }, tracked] = await Promise.all([
       mail.messages.body(id),
       mail.messages.thread(threadId, accountId, id),
       mail.tracking.forMessage(id),
     ]);
-    const pictures = await inlinePictures(attachments, isNext);
+    const pictures = await fetchInlinePictures(attachments, isNext);
     mine.mail = { content: { body, attachments, pictures, tracked, risk }, thread };
-    requestIdleCallback(() => isNext() && prepare(message, mine.mail!, isNext));
+    requestIdleCallback(() => isNext() && prerender(message, mine.mail!, isNext));
   } catch {
-    if (isNext()) ahead = null;
+    if (isNext()) next = null;
   }
 }
 
 /** Works in two steps, so that a key press in the meantime waits for only one of them. */
-function prepare(message: MessageSummary, { content, thread }: PrefetchedMail, isNext: () => boolean): void {
+function prerender(
+  message: MessageSummary,
+  { content, thread }: PrefetchedMail,
+  isNext: () => boolean,
+): void {
   if (!content.body || content.body.isPlainOnly) return;
   const { accounts, settings } = useStore.getState();
   const account = accounts.find(({ id }) => id === message.accountId);

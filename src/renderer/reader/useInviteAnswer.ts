@@ -10,10 +10,10 @@ import { partstatText } from "./attendance";
 export type Answer = InviteAnswer["partstat"];
 
 /** The answers being sent, by meeting. The user may leave the mail and reopen it in the meantime. */
-const underWay = new Map<string, { partstat: Answer; sent: Promise<unknown> }>();
+const answersBeingSent = new Map<string, { partstat: Answer; sent: Promise<unknown> }>();
 
 /** Whether the answer is to the meeting as it is now. */
-export const isCurrent = (response: InviteResponse, event: CalendarEvent): boolean =>
+export const isAnswerCurrent = (response: InviteResponse, event: CalendarEvent): boolean =>
   response.sequence >= event.sequence;
 
 /** The user's answer to an invitation: the latest one, the one being sent, and a function that sends another. */
@@ -28,7 +28,7 @@ export function useInviteAnswer(message: MessageSummary, attachment: Attachment,
 
   useEffect(() => {
     let current = true;
-    const answering = underWay.get(meeting);
+    const answering = answersBeingSent.get(meeting);
     const show = async () => {
       const latest = await mail.calendar.response(accountId, key).catch(() => null);
       if (current) setResponse(latest);
@@ -54,12 +54,12 @@ export function useInviteAnswer(message: MessageSummary, attachment: Attachment,
 
   const respond = async (partstat: Answer) => {
     // The organizer has this answer already.
-    if (response?.partstat === partstat && isCurrent(response, event)) return;
+    if (response?.partstat === partstat && isAnswerCurrent(response, event)) return;
     setSending(partstat);
     try {
       const request = { messageId, attachmentId: attachment.id, uid: event.uid, partstat };
       const answered = mail.calendar.respond(request);
-      underWay.set(meeting, { partstat, sent: answered });
+      answersBeingSent.set(meeting, { partstat, sent: answered });
       const sent = await answered;
       setResponse(sent.response);
       // The user has already been told why it wasn't sent.
@@ -73,7 +73,7 @@ export function useInviteAnswer(message: MessageSummary, attachment: Attachment,
     } catch (error) {
       showFailure(error);
     } finally {
-      underWay.delete(meeting);
+      answersBeingSent.delete(meeting);
       setSending(null);
     }
   };

@@ -4,8 +4,8 @@ import type { RiskAssessment } from "../../common/records/risk";
 import type { TrackedMessage } from "../../common/records/tracking";
 import { explainServerError } from "../store/explainError";
 import { type Store, useStore } from "../store/store";
-import { afterClosing, afterOpening } from "./afterOpening";
-import { inlinePictures } from "./dataUrls";
+import { fetchInlinePictures } from "./dataUrls";
+import { allowMarkingReadAgain, markReadAndPrefetchNext } from "./markReadAndPrefetchNext";
 import { prefetchedMail } from "./prefetchMail";
 
 export interface MessageContent {
@@ -54,7 +54,7 @@ export function useMessageContent(
   // Depends only on the id, since a message's record is replaced whenever its folder changes.
   useEffect(() => {
     if (!open) {
-      afterClosing(id);
+      allowMarkingReadAgain(id);
       return;
     }
     let ignore = false;
@@ -66,8 +66,8 @@ export function useMessageContent(
       const { body, attachments, risk = null } = await mail.messages.body(id, request.withHeavyFormatting);
       if (ignore) return;
       show({ body, attachments, risk });
-      afterOpening(id, isUnread.current);
-      const pictures = await inlinePictures(attachments, () => !ignore);
+      markReadAndPrefetchNext(id, isUnread.current);
+      const pictures = await fetchInlinePictures(attachments, () => !ignore);
       if (pictures.size > 0) show({ pictures });
     };
 
@@ -75,7 +75,7 @@ export function useMessageContent(
     if (prefetched) {
       // The first render has usually shown it already.
       setContent((shown) => (shown.body === prefetched.body ? shown : { ...NOTHING, ...prefetched }));
-      afterOpening(id, isUnread.current);
+      markReadAndPrefetchNext(id, isUnread.current);
     } else {
       load().then(
         () => show({ loading: false }),

@@ -1,9 +1,9 @@
 import { useEffect, useState } from "react";
 import type { Draft } from "../../common/records/drafts";
-import type { Suspect } from "../../common/records/drawing";
+import type { Suspect } from "../../common/records/suspects";
 import { addSuspect, suspectUntilPainted, suspectWhileRendering } from "./suspects";
 
-/** The note needn't change with every key that is typed. */
+/** A letter's size is rounded down to a multiple of this, so that not every key press notifies the core. */
 const SIZE_STEP = 10_000;
 
 const sources = new Map<string, Suspect>();

@@ -1,9 +1,9 @@
 /** A plug-in's pictures and frames appear one after the other, so that a hang can be traced to one of them. */
 import { useEffect, useState } from "react";
-import { pluginIdOf } from "../../common/plugins/address";
+import { pluginIdFromUrl } from "../../common/plugins/pluginUrls";
 import { addSuspect, queueDrawing, suspectUntil } from "./suspects";
 
-/** A plug-in's page loads and draws asynchronously. */
+/** How long a plug-in's page may take to load and draw. Until then, it is blamed if the window hangs. */
 const FRAME_START_MS = 10_000;
 
 /** Pictures that have been painted once without harm. */
@@ -12,7 +12,7 @@ const harmless = new Set<string>();
 /** Whether a picture may be shown yet. */
 export function useCanShowPicture(url = ""): boolean {
   const [due, setDue] = useState("");
-  const id = pluginIdOf(url);
+  const id = pluginIdFromUrl(url);
   useEffect(() => {
     if (id === null) return;
     if (harmless.has(url)) return setDue(url);

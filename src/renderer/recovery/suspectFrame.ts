@@ -1,11 +1,11 @@
-import type { Suspect } from "../../common/records/drawing";
+import type { Suspect } from "../../common/records/suspects";
 import { addSuspect, suspectUntil, suspectUntilPainted } from "./suspects";
 
 /** After these the browser may apply styles or paint content that it hasn't touched before. */
 const CHANGES = ["pointerover", "pointerdown", "focusin", "toggle", "load"];
 const ANIMATION_MAX_MS = 30_000;
 
-/** Keeps a mail's frame in the note while it is on screen. Returns a function that stops this. */
+/** Names a mail as a suspect while its frame is on screen. Returns a function that stops this. */
 export function suspectFrame(doc: Document, suspect: Suspect): () => void {
   const listening = new AbortController();
   const { signal } = listening;

@@ -2,7 +2,7 @@
  * Tells the core whose content the page is drawing, before the work starts. If the page then hangs, the core knows
  * which mail, letter or plug-in to blame (`services/recovery/blame.ts`).
  */
-import type { DrawingNote, Suspect } from "../../common/records/drawing";
+import type { DrawingNote, Suspect } from "../../common/records/suspects";
 
 declare global {
   /** Provided by the window that shows the page. Unlike a request, it reaches the core while a script is running. */
@@ -27,7 +27,7 @@ const INPUT = ["keydown", "pointerdown", "scroll"];
 const INPUT_PAUSE_MS = 1000;
 
 /** Repeats the note after input, because the core watches the page only while something happens. */
-export function announceInput(): void {
+export function repeatNoteOnInput(): void {
   let announcedAt = 0;
   const announce = () => {
     if (performance.now() - announcedAt < INPUT_PAUSE_MS) return;
@@ -53,7 +53,7 @@ export function addSuspect(stage: keyof DrawingNote, suspect: Suspect): () => vo
 const nextFrame = () => (document.hidden ? Promise.resolve() : new Promise(requestAnimationFrame));
 
 /** Resolves when the page as it is now has been painted. */
-async function painted(): Promise<void> {
+async function waitUntilPainted(): Promise<void> {
   for (let frame = 0; frame < FRAMES_UNTIL_PAINTED; frame++) await nextFrame();
 }
 
@@ -64,7 +64,7 @@ export async function suspectUntil(suspect: Suspect, end: Promise<unknown>): Pro
   await nextFrame();
   const unmarkPainting = addSuspect("painting", suspect);
   await Promise.allSettled([end]);
-  await painted();
+  await waitUntilPainted();
   unmarkPainting();
   unmarkChanging();
 }
@@ -95,7 +95,7 @@ let lastDrawing = Promise.resolve();
 /** For drawing that can wait: one thing at a time, so that a hang has only one suspect. */
 export function queueDrawing(draw: () => void | Promise<void>): Promise<void> {
   const turn = lastDrawing
-    .then(painted)
+    .then(waitUntilPainted)
     .then(() => lastChange)
     .then(draw);
   lastDrawing = turn.catch(() => {});

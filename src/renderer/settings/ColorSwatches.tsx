@@ -8,13 +8,20 @@ interface ColorSwatchesProps {
   /** The accessible name of the nth colour, counted from 1. */
   nameOf: (n: number) => string;
   /** As for `RadioGroup`. */
-  final?: boolean;
+  closesOnChoice?: boolean;
   onChange: (color: string) => void;
 }
 
-export function ColorSwatches({ colors, value, label, nameOf, final, onChange }: ColorSwatchesProps) {
+export function ColorSwatches({
+  colors,
+  value,
+  label,
+  nameOf,
+  closesOnChoice,
+  onChange,
+}: ColorSwatchesProps) {
   return (
-    <RadioGroup label={label} closesOnChoice={final} className="flex flex-wrap gap-2 p-1">
+    <RadioGroup label={label} closesOnChoice={closesOnChoice} className="flex flex-wrap gap-2 p-1">
       {colors.map((color, index) => {
         const chosen = color.toLowerCase() === value.toLowerCase();
         return (

@@ -10,7 +10,7 @@ export interface SearchableSetting {
   label: MessageKey;
   hint?: MessageKey;
   /** Other texts that users may search for. */
-  also?: readonly MessageKey[];
+  keywords?: readonly MessageKey[];
   /** The setting exists only while this feature is on. */
   feature?: keyof ViewState["features"];
 }

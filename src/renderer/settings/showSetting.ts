@@ -14,7 +14,7 @@ export function showSetting(area: Element, id: string): () => void {
   let height = 0;
   const poll = () => {
     const found = area.querySelector<HTMLElement>(`[data-setting="${CSS.escape(id)}"]`);
-    if (found && found !== shown) pointOut(found);
+    if (found && found !== shown) highlight(found);
     else if (found && area.scrollHeight !== height) bringIntoView(found);
     shown = found;
     height = area.scrollHeight;
@@ -31,7 +31,7 @@ function bringIntoView(setting: HTMLElement): void {
   setting.scrollIntoView({ block, behavior: calm ? "auto" : "smooth" });
 }
 
-function pointOut(setting: HTMLElement): void {
+function highlight(setting: HTMLElement): void {
   bringIntoView(setting);
   setting.classList.remove("setting-flash");
   // Forces a reflow between the two changes, so that the animation restarts.

@@ -8,7 +8,7 @@ import { IconButton } from "../ui/IconButton";
 import { Spinner } from "../ui/Spinner";
 import { TextField } from "../ui/TextField";
 import { AppPasswordHelp } from "./AppPasswordHelp";
-import { presentationOf } from "./presets";
+import { presentationOf } from "./providerPresentation";
 import { ServerBox } from "./ServerBox";
 import { SetupErrorBox } from "./SetupErrorBox";
 import {
@@ -20,7 +20,7 @@ import {
   type SetupForm,
   type SetupPhase,
 } from "./setupForm";
-import { cancel, connect, goBack, onEmailEntered, signIn } from "./setupSteps";
+import { cancelConnecting, connect, goBack, onEmailEntered, signIn } from "./setupSteps";
 import { setEmail, setName, setPassword, useSetup } from "./setupStore";
 
 const PHASE_TEXT = {
@@ -35,7 +35,7 @@ const OAUTH_NAMES = { gmail: "Google", microsoft: "Microsoft" };
 export function AccountForm({ oauthAvailable }: { oauthAvailable: Record<OAuthProvider, boolean> }) {
   const t = useT();
   const form = useSetup();
-  const { email, password, imapHost, smtpHost } = useFaultyField(form);
+  const { email, password, imapHost, smtpHost } = useErrorFocus(form);
   const preset = presetById(form.presetId);
   const { name, example } = presentationOf(form.presetId);
   const oauth = preset.oauth && oauthAvailable[preset.oauth] ? preset.oauth : null;
@@ -86,8 +86,8 @@ export function AccountForm({ oauthAvailable }: { oauthAvailable: Record<OAuthPr
   );
 }
 
-/** Focuses the field that an error refers to. */
-function useFaultyField({ error, servers }: SetupForm) {
+/** Focuses the field that a new error refers to. Returns the refs to attach to the fields. */
+function useErrorFocus({ error, servers }: SetupForm) {
   const email = useRef<HTMLInputElement>(null);
   const password = useRef<HTMLInputElement>(null);
   const imapHost = useRef<HTMLInputElement>(null);
@@ -170,7 +170,7 @@ function FormFoot() {
       )}
       <div className="flex justify-between">
         {blocking ? (
-          <Button onClick={cancel}>{t("wizard.cancel")}</Button>
+          <Button onClick={cancelConnecting}>{t("wizard.cancel")}</Button>
         ) : (
           <Button icon={ArrowLeft} onClick={goBack}>
             {t("wizard.back")}

@@ -1,7 +1,7 @@
 import { ExternalLink } from "lucide-react";
 import type { MailPreset } from "../../common/records/sync";
 import { useT } from "../i18n/useT";
-import { presentationOf } from "./presets";
+import { presentationOf } from "./providerPresentation";
 
 interface AppPasswordHelpProps {
   preset: MailPreset;

@@ -1,5 +1,5 @@
 import { classes } from "../ui/classes";
-import { presentationOf } from "./presets";
+import { presentationOf } from "./providerPresentation";
 
 export function ProviderBadge({ id }: { id: string }) {
   const { letter, look } = presentationOf(id).badge;

@@ -2,7 +2,7 @@ import { ChevronDown, ChevronRight } from "lucide-react";
 import type { Ref } from "react";
 import { useT } from "../i18n/useT";
 import { ServerRow } from "./ServerRow";
-import { setServers, toggleServers, useSetup } from "./setupStore";
+import { setServers, toggleServerFields, useSetup } from "./setupStore";
 
 interface ServerBoxProps {
   imapHost: Ref<HTMLInputElement>;
@@ -24,7 +24,7 @@ export function ServerBox({ imapHost, smtpHost }: ServerBoxProps) {
       <button
         type="button"
         aria-expanded={serversOpen}
-        onClick={toggleServers}
+        onClick={toggleServerFields}
         className="flex w-full items-center gap-2 rounded-lg px-3 py-2 text-left text-sm hover:bg-hover"
       >
         <Chevron aria-hidden className="size-4 shrink-0 text-muted" />

@@ -2,7 +2,7 @@ import { TriangleAlert } from "lucide-react";
 import { useState } from "react";
 import { ERROR_TEXT } from "../i18n/errorTexts";
 import { useT } from "../i18n/useT";
-import { presentationOf } from "./presets";
+import { presentationOf } from "./providerPresentation";
 import { needsAppPassword, type SetupError, type SetupForm } from "./setupForm";
 
 /** Explains an error and how to fix it, with the server's own message on request. */

@@ -10,9 +10,9 @@ import { IconButton } from "../ui/IconButton";
 import { Modal, ModalTitle } from "../ui/Modal";
 import { AccountForm } from "./AccountForm";
 import { ProviderBadge } from "./ProviderBadge";
-import { presentationOf } from "./presets";
+import { presentationOf } from "./providerPresentation";
 import { isBlocked } from "./setupForm";
-import { cancel, chooseProvider } from "./setupSteps";
+import { cancelConnecting, chooseProvider } from "./setupSteps";
 import { resetSetup, useSetup } from "./setupStore";
 
 /** Guides the user through connecting a mail account. */
@@ -34,7 +34,7 @@ export function SetupWizard({ onClose }: { onClose: () => void }) {
       title={t(welcome ? "wizard.welcome" : "wizard.addAccount")}
       subtitle={step === "details" ? details : t("wizard.tagline")}
       onClose={onClose}
-      onEscape={() => (isBlocked(form) ? cancel() : onClose())}
+      onEscape={() => (isBlocked(form) ? cancelConnecting() : onClose())}
     >
       {step === "choose" && <ProviderList firstRun={firstRun} onSkip={onClose} />}
       {step === "details" && <AccountForm oauthAvailable={oauthAvailable} />}

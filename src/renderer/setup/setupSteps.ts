@@ -80,7 +80,7 @@ async function finish(signal: AbortSignal): Promise<void> {
 }
 
 /** Stops connecting or signing in. */
-export function cancel(): void {
+export function cancelConnecting(): void {
   cancelStep();
   setError("cancelled");
 }

@@ -67,4 +67,5 @@ export function setServers(part: Partial<Servers>): void {
   }));
 }
 
-export const toggleServers = () => useSetup.setState(({ serversOpen }) => ({ serversOpen: !serversOpen }));
+export const toggleServerFields = () =>
+  useSetup.setState(({ serversOpen }) => ({ serversOpen: !serversOpen }));

@@ -12,13 +12,21 @@ import { FolderRow } from "./FolderRow";
 import { folderTree } from "./folderTree";
 import { NAV_ROW } from "./NavRow";
 
-export function AccountBlock({ account, name, single }: { account: Account; name: string; single: boolean }) {
+export function AccountBlock({
+  account,
+  name,
+  isOnlyAccount,
+}: {
+  account: Account;
+  name: string;
+  isOnlyAccount: boolean;
+}) {
   const t = useT();
   const [chosen, setOpen] = useState<boolean | null>(null);
   const folders = useStore((state) => state.folders[account.id]);
   const status = useStore((state) => state.syncStatus[account.id]);
   const { openReport } = useStore.getState();
-  const open = chosen ?? single;
+  const open = chosen ?? isOnlyAccount;
   const Chevron = open ? ChevronDown : ChevronRight;
   const error = status?.syncing ? null : accountErrorText(status, t);
   const hasFolders = folders !== undefined && folders.length > 0;
@@ -61,7 +69,7 @@ export function AccountBlock({ account, name, single }: { account: Account; name
             </Button>
           )}
           {hasFolders &&
-            folderTree(folders, single).map((node) => (
+            folderTree(folders, isOnlyAccount).map((node) => (
               <FolderRow key={node.folder.id} node={node} depth={0} accountId={account.id} />
             ))}
         </>

@@ -56,7 +56,7 @@ export function Sidebar() {
             <AccountBlock
               key={account.id}
               account={account}
-              single={single}
+              isOnlyAccount={single}
               name={(single ? null : labels.get(account.id)) ?? account.displayName}
             />
           ))}

@@ -1,15 +1,15 @@
 import { AlarmClock } from "lucide-react";
 import { useEffect, useState } from "react";
 import { create } from "zustand";
-import { useNewDay } from "../format/clock";
-import { LATEST_INPUT, sameDay, toInputValue } from "../format/dates";
+import { useDailyRerender } from "../format/clock";
+import { DATE_TIME_INPUT_MAX, sameDay, toInputValue } from "../format/dates";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { messageRole } from "../store/views";
 import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
 import { TextField } from "../ui/TextField";
-import { snoozeMoment, snoozePresets, tomorrowMorning } from "./snoozeTimes";
+import { formatSnoozeTime, snoozePresets, tomorrowMorning } from "./snoozeTimes";
 
 /** The messages that the dialog asks about; null while it is closed. */
 const useSnoozeDialog = create<{ ids: string[] | null }>(() => ({ ids: null }));
@@ -27,7 +27,7 @@ const offers = (now: Date) =>
 /** Asks how long to snooze the chosen messages. */
 export function SnoozeDialog() {
   const t = useT();
-  useNewDay();
+  useDailyRerender();
   const ids = useSnoozeDialog((state) => state.ids);
   const inInbox = useStore(({ messages, folders }) =>
     messages.every((row) => !ids?.includes(row.id) || messageRole(row, folders) === "inbox"),
@@ -72,7 +72,7 @@ export function SnoozeDialog() {
             className="flex items-center justify-between gap-4 rounded-md px-2 py-2 text-left hover:bg-hover"
           >
             <span className="font-medium">{t(`snooze.preset.${id}`)}</span>
-            <span className="text-muted">{snoozeMoment(until)}</span>
+            <span className="text-muted">{formatSnoozeTime(until)}</span>
           </button>
         ))}
       </div>
@@ -80,7 +80,7 @@ export function SnoozeDialog() {
         <div className="min-w-0 flex-1">
           <TextField
             type="datetime-local"
-            max={LATEST_INPUT}
+            max={DATE_TIME_INPUT_MAX}
             label={t("snooze.pickDateTime")}
             value={custom}
             onChange={(event) => {

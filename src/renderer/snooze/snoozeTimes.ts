@@ -38,7 +38,7 @@ export function snoozePresets(now: Date): SnoozePreset[] {
 }
 
 /** A future date and time in full, for places that have room for it. */
-export function snoozeMoment(until: Date): string {
+export function formatSnoozeTime(until: Date): string {
   return formatDate(until, {
     weekday: "short",
     month: "short",

@@ -7,7 +7,7 @@ import type { GetStore, SetStore } from "./store";
 export interface SettingsActions {
   openSettings(section?: SettingsSection, focus?: string | null): void;
   /** Applies these settings to the page. */
-  showSettings(settings: AppSettings): Promise<void>;
+  applySettings(settings: AppSettings): Promise<void>;
 }
 
 export function settingsActions(set: SetStore, get: GetStore): SettingsActions {
@@ -17,7 +17,7 @@ export function settingsActions(set: SetStore, get: GetStore): SettingsActions {
       set({ route: "settings", settingsSection: section, settingsFocus: focus });
     },
 
-    async showSettings(settings) {
+    async applySettings(settings) {
       await loadTexts(settings.locale);
       set({ settings });
       applyDocumentTheme(settings);

@@ -2,7 +2,7 @@ import { intlTag } from "../../common/i18n/translator";
 import type { SortingState } from "../../common/records/categories";
 import { formatNumber } from "../format/numbers";
 import { currentLocale, t } from "../i18n/t";
-import { autoMoveNotices } from "./movedMail";
+import { createAutoMoveHandler } from "./movedMail";
 import { showWokenNotice } from "./snoozing";
 import type { GetStore, SetStore } from "./store";
 import { sortSummary } from "./tabs";
@@ -13,7 +13,7 @@ export function subscribeToNotices(set: SetStore, get: GetStore): void {
   const subjectOrNone = (subject: string) => subject || t("common.noSubject");
 
   mail.on("sorting:status", (state) => handleSortingState(state, set, get));
-  mail.on("mail:moved", autoMoveNotices(set, get));
+  mail.on("mail:moved", createAutoMoveHandler(set, get));
   mail.on("code:copied", () => showToast(t("notify.codeCopied")));
   let newMailText: string | null = null;
   mail.on("newmail", ({ messages }) => {
@@ -50,7 +50,7 @@ export function subscribeToNotices(set: SetStore, get: GetStore): void {
   });
   mail.on("ai:indexTurnedOff", () => {
     showToast(t("ai.indexTurnedOff"));
-    mail.settings.get().then(get().showSettings, get().showFailure);
+    mail.settings.get().then(get().applySettings, get().showFailure);
   });
   mail.on("reports:changed", (reports) => set({ reports }));
   mail.on("reports:sent", ({ number }) => showToast(t("report.sentToast", { number })));

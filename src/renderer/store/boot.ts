@@ -1,6 +1,6 @@
-import { catchUp, listenToCore } from "./events";
+import { reloadAfterMissedEvents, subscribeToCore } from "./events";
 import { explainError, isLockedError } from "./explainError";
-import { recover } from "./recovery";
+import { recoverFromCrash } from "./recovery";
 import type { GetStore, SetStore } from "./store";
 
 export interface BootActions {
@@ -17,7 +17,7 @@ export function bootActions(set: SetStore, get: GetStore): BootActions {
       mail.sync.status(),
       mail.shell.features().catch(() => get().features),
       mail.labels.list(),
-      mail.settings.get().then(get().showSettings),
+      mail.settings.get().then(get().applySettings),
     ]);
     set({ accounts, syncStatus, features, labels, showWizard: accounts.length === 0 });
     await get().loadMessages();
@@ -48,11 +48,11 @@ export function bootActions(set: SetStore, get: GetStore): BootActions {
   }
 
   async function start(): Promise<void> {
-    listenToCore(set, get);
+    subscribeToCore(set, get);
     await retryAfterUnlock(readFirstScreen);
-    catchUp(set, get);
+    reloadAfterMissedEvents(set, get);
     set({ booted: true });
-    retryAfterUnlock(() => recover(get)).catch(get().showFailure);
+    retryAfterUnlock(() => recoverFromCrash(get)).catch(get().showFailure);
   }
 
   return {

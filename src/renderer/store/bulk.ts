@@ -2,7 +2,7 @@ import type { BulkOp, BulkProgress, BulkScope } from "../../common/records/bulk"
 import type { InboxCategory } from "../../common/records/categories";
 import { formatNumber } from "../format/numbers";
 import { t } from "../i18n/t";
-import { LONG_UNDO_MS, newestUndo } from "./notices";
+import { createUndoNotice, LONG_UNDO_MS } from "./notices";
 import type { MailView } from "./state";
 import type { GetStore, SetStore, Store } from "./store";
 import { shownCategories, tabKey, tabScope } from "./tabs";
@@ -78,7 +78,7 @@ export function bulkActions(set: SetStore, get: GetStore): BulkActions {
   }
 
   async function runJob(token: string, op: BulkOp, emptiesList: boolean): Promise<void> {
-    set({ selectedIds: [], scopeAll: null, scopeCount: null, menu: null, kept: null });
+    set({ selectedIds: [], scopeAll: null, scopeCount: null, menu: null, keptRow: null });
     if (emptiesList) set({ messages: [], activeId: null });
     try {
       const { jobId, total } = await mail.bulk.run(token, op);
@@ -139,14 +139,14 @@ export function bulkActions(set: SetStore, get: GetStore): BulkActions {
       const problem = failed > 0 ? t("bulk.failed", { n: formatNumber(failed) }) : "";
       if (phase === "undone") {
         // The core can retry the messages that failed.
-        if (problem) set({ undo: newestUndo(get, problem, LONG_UNDO_MS) });
+        if (problem) set({ undo: createUndoNotice(get, problem, LONG_UNDO_MS) });
         return;
       }
       const done = doneTexts.get(jobId) ?? bulkDoneLabel(get(), op, total);
       doneTexts.delete(jobId);
       const text = problem ? `${done} · ${problem}` : done;
       if (op.kind === "deleteForever") get().showToast(text);
-      else set({ undo: newestUndo(get, text, LONG_UNDO_MS) });
+      else set({ undo: createUndoNotice(get, text, LONG_UNDO_MS) });
     },
 
     askEmpty(role) {

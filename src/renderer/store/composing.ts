@@ -6,7 +6,7 @@ import { fullDate } from "../format/dates";
 import { t } from "../i18n/t";
 import { setLetterSource } from "../recovery/letterSuspects";
 import { bufferTyping, discardTyping } from "../ui/typingBuffer";
-import { newestUndo, SHORT_UNDO_MS } from "./notices";
+import { createUndoNotice, SHORT_UNDO_MS } from "./notices";
 import type { GetStore, SetStore, Store } from "./store";
 
 type ReplyKind = "reply" | "replyAll" | "forward";
@@ -75,7 +75,7 @@ export function composeActions(set: SetStore, get: GetStore): ComposeActions {
       get().showFailure(error);
       return false;
     }
-    const undo = newestUndo(get, label, SHORT_UNDO_MS);
+    const undo = createUndoNotice(get, label, SHORT_UNDO_MS);
     const onUndo = async () => {
       await undo.onUndo();
       if (draftId) await get().reopenDraft(draftId);

@@ -57,9 +57,9 @@ function enqueue(edit: () => Promise<void>): Promise<boolean> {
 /** Changes the settings and updates the page. Resolves to whether the core saved them; reports failures. */
 export function editSettings(change: (settings: AppSettings) => Partial<AppSettings>): Promise<boolean> {
   return enqueue(async () => {
-    const { settings, showSettings, setInboxTab } = useStore.getState();
+    const { settings, applySettings, setInboxTab } = useStore.getState();
     const patch = change(isUnloading && settings ? settings : await mail.settings.get());
-    await showSettings(await mail.settings.set(patch));
+    await applySettings(await mail.settings.set(patch));
     if (patch.inbox) setInboxTab("primary");
   });
 }

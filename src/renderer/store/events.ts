@@ -6,7 +6,7 @@ import { subscribeToSending } from "./sendingEvents";
 import type { GetStore, SetStore } from "./store";
 
 /** Keeps the store up to date with the core's events for the lifetime of the page. */
-export function listenToCore(set: SetStore, get: GetStore): void {
+export function subscribeToCore(set: SetStore, get: GetStore): void {
   const reloadListSoon = debounced(() => void get().loadMessages());
   subscribeToMailbox(set, get, reloadListSoon);
   subscribeToSending(get);
@@ -18,13 +18,13 @@ export function listenToCore(set: SetStore, get: GetStore): void {
     if (locked) return;
     runWaitingRequest();
     if (!get().booted) return;
-    catchUp(set, get);
+    reloadAfterMissedEvents(set, get);
     reloadListSoon();
   });
 }
 
 /** Reloads everything that missed events may have changed, except the list. */
-export function catchUp(set: SetStore, get: GetStore): void {
+export function reloadAfterMissedEvents(set: SetStore, get: GetStore): void {
   void get().refreshAccounts();
   for (const { id } of get().accounts) void get().refreshFolders(id);
   void get().refreshLabels();

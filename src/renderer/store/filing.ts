@@ -5,7 +5,7 @@ import { formatNumber } from "../format/numbers";
 import { t } from "../i18n/t";
 import { wholeSelection } from "./bulk";
 import { alwaysFileAction } from "./movedMail";
-import { LONG_UNDO_MS, newestUndo, SHORT_UNDO_MS } from "./notices";
+import { createUndoNotice, LONG_UNDO_MS, SHORT_UNDO_MS } from "./notices";
 import { optimisticChanges } from "./optimisticChanges";
 import type { GetStore, SetStore } from "./store";
 import { categoriesForTab, commonSender, tabKey, tabScope } from "./tabs";
@@ -35,7 +35,7 @@ export function filingActions(set: SetStore, get: GetStore): FilingActions {
       if (moving.length === 0) return;
       removeAndClose(moving, { isFiled: !isTrashOrSpam(folder?.role) });
       if (await commitOrReload(mail.messages.move(moving, folderId))) {
-        set({ undo: newestUndo(get, t("undo.moved"), SHORT_UNDO_MS) });
+        set({ undo: createUndoNotice(get, t("undo.moved"), SHORT_UNDO_MS) });
       }
     },
 
@@ -43,10 +43,10 @@ export function filingActions(set: SetStore, get: GetStore): FilingActions {
       const chosen = ids ?? get().currentIds();
       if (chosen.length === 0) return;
       if (wholeSelection(get(), chosen)) return get().runBulk({ kind: "tab", category });
-      const { messages, kept, view, folders, inboxTab, settings } = get();
+      const { messages, keptRow, view, folders, inboxTab, settings } = get();
       const moved = new Set(chosen);
       const rows = messages.filter((row) => moved.has(row.id));
-      if (kept && moved.has(kept.id)) set({ kept: null });
+      if (keptRow && moved.has(keptRow.id)) set({ keptRow: null });
       if (tabScope(view, folders) && !categoriesForTab(inboxTab, settings).includes(category)) {
         removeAndClose(chosen);
       }
@@ -56,7 +56,7 @@ export function filingActions(set: SetStore, get: GetStore): FilingActions {
       const sender = commonSender(rows);
       const always = sender ? [alwaysFileAction(sender, category, t("tabs.always", { sender }), get)] : [];
       const label = n > 1 ? t("tabs.movedMany", { n: formatNumber(n), tab }) : t("tabs.movedOne", { tab });
-      set({ undo: newestUndo(get, label, LONG_UNDO_MS, always) });
+      set({ undo: createUndoNotice(get, label, LONG_UNDO_MS, always) });
       await get().loadMessages();
     },
 

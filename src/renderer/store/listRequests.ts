@@ -10,7 +10,7 @@ export const PAGE_SIZE = 100;
 const REQUEST_MAX = 500;
 const SNOOZED_MAX = 500;
 const PRIORITY_MAX = 300;
-const SERVER_FILLS = 3;
+const SERVER_FILLS_MAX = 3;
 
 /** The order of the priority view; mail without a label comes last. */
 const PRIORITY_RANK: Record<string, number> = { needs_reply: 0, fyi: 1, receipt: 2, newsletter: 3 };
@@ -92,7 +92,7 @@ export async function listOlder(
 ): Promise<{ page: MessageSummary[]; exhausted: boolean }> {
   let page = await listAfter(query, last, PAGE_SIZE);
   let exhausted = scope === null;
-  for (let fill = 0; scope && fill < SERVER_FILLS; fill++) {
+  for (let fill = 0; scope && fill < SERVER_FILLS_MAX; fill++) {
     const until = page.length >= PAGE_SIZE ? { until: page.at(-1)!.date } : {};
     const older = await mail.messages.loadOlder({ ...scope, ...until });
     exhausted = older.exhausted;

@@ -1,6 +1,6 @@
 import type { MessageSummary } from "../../common/records/messages";
 import { listDeep, listOlder, listQuery, olderScope, PAGE_SIZE, readRow } from "./listRequests";
-import { holdOpenMessage } from "./openMessage";
+import { keepOpenMessageListed } from "./openMessage";
 import { withChangesSince } from "./recentChanges";
 import { reuseUnchanged } from "./rows";
 import type { ViewState } from "./state";
@@ -51,11 +51,11 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
 
   /** Reloads the visible rows first, then as many rows as are listed, and at least down to the open message. */
   async function refreshList(isCurrent: () => boolean): Promise<void> {
-    const { view, messages, activeId, kept } = get();
+    const { view, messages, activeId, keptRow } = get();
     const startedAt = Date.now();
     await refreshVisibleRows(set, get, isCurrent);
     const depth = Math.max(PAGE_SIZE, messages.length);
-    const openMessage = kept ? undefined : messages.find((row) => row.id === activeId);
+    const openMessage = keptRow ? undefined : messages.find((row) => row.id === activeId);
     const rows = await listDeep(view, shownCategories(get()), depth, openMessage);
     if (!isCurrent()) return;
     const previous = get().messages;
@@ -74,7 +74,7 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
     isCurrent: () => boolean,
   ): Promise<void> {
     loadTabCounts(isCurrent);
-    const list = await holdOpenMessage(rows, previous, set, get);
+    const list = await keepOpenMessageListed(rows, previous, set, get);
     if (!isCurrent()) return;
     // The user has opened another message meanwhile, so start again.
     if (!list) return get().loadMessages();
@@ -103,14 +103,14 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
   }
 
   async function loadMore(): Promise<void> {
-    const { hasMore, listLoading, view, messages, kept } = get();
+    const { hasMore, listLoading, view, messages, keptRow } = get();
     const query = listQuery(view, shownCategories(get()));
     if (!hasMore || listLoading || !query) return;
     const key = loadedKey;
     const isCurrent = () => key === loadedKey;
     const scope = olderScope(view);
-    const last = messages.findLast((row) => row.id !== kept?.id);
-    set(scope ? { listLoading: true, older: "loading" } : { listLoading: true });
+    const last = messages.findLast((row) => row.id !== keptRow?.id);
+    set(scope ? { listLoading: true, olderMailState: "loading" } : { listLoading: true });
     try {
       const { page, exhausted } = await listOlder(query, scope, last);
       if (!isCurrent()) return;
@@ -121,9 +121,9 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
         hasMore: added.length > 0 || !exhausted,
         ...selectedWith(added, get()),
       });
-      if (scope) set({ older: exhausted && added.length === 0 ? "done" : "idle" });
+      if (scope) set({ olderMailState: exhausted && added.length === 0 ? "done" : "idle" });
     } catch {
-      if (isCurrent()) set({ older: "error" });
+      if (isCurrent()) set({ olderMailState: "error" });
     } finally {
       if (isCurrent()) set({ listLoading: false });
     }

@@ -4,7 +4,7 @@ import type { FlagPatch } from "../../common/records/requests";
 import { formatNumber } from "../format/numbers";
 import { t } from "../i18n/t";
 import { wholeSelection } from "./bulk";
-import { newestUndo, SHORT_UNDO_MS } from "./notices";
+import { createUndoNotice, SHORT_UNDO_MS } from "./notices";
 import { optimisticChanges } from "./optimisticChanges";
 import type { GetStore, SetStore } from "./store";
 import { messageRole, viewRole } from "./views";
@@ -127,7 +127,7 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
     const n = ids.length;
     const done = t(`undo.${action}`);
     const label = n > 1 ? t("undo.count", { label: done, n: formatNumber(n) }) : done;
-    set({ undo: newestUndo(get, label, SHORT_UNDO_MS) });
+    set({ undo: createUndoNotice(get, label, SHORT_UNDO_MS) });
   }
 
   return {

@@ -88,7 +88,7 @@ export function noteKeptMove(row: MessageSummary, move: KeptMove, set: SetStore,
 }
 
 /** Batches mail that was moved automatically, so that a burst produces one notice. */
-export function autoMoveNotices(set: SetStore, get: GetStore): (move: AutoMove) => void {
+export function createAutoMoveHandler(set: SetStore, get: GetStore): (move: AutoMove) => void {
   let batch: AutoMove[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
 

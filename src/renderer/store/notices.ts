@@ -23,16 +23,16 @@ export interface NoticeActions {
 }
 
 /** A notice whose Undo takes back the newest change that the core remembers. */
-export function newestUndo(
+export function createUndoNotice(
   get: GetStore,
   label: string,
-  lasts: number,
+  durationMs: number,
   actions: NoticeAction[] = [],
 ): UndoNotice {
   return {
     label,
     actions,
-    until: Date.now() + lasts,
+    until: Date.now() + durationMs,
     undoesNewestChange: true,
     async onUndo() {
       await mail.messages.undo();

@@ -53,7 +53,7 @@ async function switchToMovedRow(gone: MessageSummary, set: SetStore, get: GetSto
   set({
     activeId: found?.id ?? null,
     messages: state.messages.flatMap((row) => (row.id === gone.id ? rows : row)),
-    kept: found && !isListed ? { id: found.id, move: describeMove(found, gone, state) } : null,
+    keptRow: found && !isListed ? { id: found.id, move: describeMove(found, gone, state) } : null,
   });
 }
 
@@ -61,17 +61,17 @@ async function switchToMovedRow(gone: MessageSummary, set: SetStore, get: GetSto
  * Puts the open message back into rows that no longer include it, so that it doesn't vanish while it is being
  * read. Returns null if another message was opened meanwhile.
  */
-export async function holdOpenMessage(
+export async function keepOpenMessageListed(
   rows: MessageSummary[],
   previous: MessageSummary[],
   set: SetStore,
   get: GetStore,
-): Promise<(Pick<ViewState, "messages" | "kept"> & { activeId?: string | null }) | null> {
+): Promise<(Pick<ViewState, "messages" | "keptRow"> & { activeId?: string | null }) | null> {
   const { activeId } = get();
-  if (activeId === null || rows.some((row) => row.id === activeId)) return { messages: rows, kept: null };
+  if (activeId === null || rows.some((row) => row.id === activeId)) return { messages: rows, keptRow: null };
   const index = previous.findIndex((row) => row.id === activeId);
   const successor = successorOf(previous[index], rows);
-  if (successor) return { messages: rows, kept: null, activeId: successor.id };
+  if (successor) return { messages: rows, keptRow: null, activeId: successor.id };
   const stored = await readRow(activeId).catch(() => undefined);
   const state = get();
   if (state.activeId !== activeId) return null;
@@ -79,32 +79,32 @@ export async function holdOpenMessage(
   const isMail = gone && !draftIdFromMessageId(gone.messageId);
   if (isMail) void switchToMovedRow(gone, set, get);
   const fresh = stored ?? (isMail ? gone : undefined);
-  if (!fresh || fresh.flags.deleted) return { messages: rows, kept: null, activeId: null };
+  if (!fresh || fresh.flags.deleted) return { messages: rows, keptRow: null, activeId: null };
 
-  const { kept } = state;
-  const isExplained = kept?.id === activeId && kept.move.kind !== "other";
-  const move = isExplained ? kept.move : describeMove(fresh, previous[index], state);
+  const { keptRow } = state;
+  const isExplained = keptRow?.id === activeId && keptRow.move.kind !== "other";
+  const move = isExplained ? keptRow.move : describeMove(fresh, previous[index], state);
   // If it is older than all loaded rows, it hasn't left the list but is further down.
   const isBelow = move.kind === "other" && fresh.date < (rows.at(-1)?.date ?? "");
   const place = isBelow ? rows.length : Math.max(0, index);
-  return { messages: rows.toSpliced(place, 0, fresh), kept: { id: activeId, move } };
+  return { messages: rows.toSpliced(place, 0, fresh), keptRow: { id: activeId, move } };
 }
 
 export function openMessageActions(set: SetStore, get: GetStore): OpenMessageActions {
   return {
     setActive(id) {
-      const { activeId, kept } = get();
+      const { activeId, keptRow } = get();
       const changed = id !== activeId;
-      if (changed && kept && kept.id !== id) get().releaseKept();
+      if (changed && keptRow && keptRow.id !== id) get().releaseKept();
       set({ activeId: id, selectedIds: [], scopeAll: null, ...(id === null ? {} : { anchorId: id }) });
     },
 
     releaseKept() {
-      const { kept, messages } = get();
-      if (!kept) return;
-      const row = messages.find((message) => message.id === kept.id);
-      set({ kept: null, messages: messages.filter((message) => message !== row) });
-      if (row) noteKeptMove(row, kept.move, set, get);
+      const { keptRow, messages } = get();
+      if (!keptRow) return;
+      const row = messages.find((message) => message.id === keptRow.id);
+      set({ keptRow: null, messages: messages.filter((message) => message !== row) });
+      if (row) noteKeptMove(row, keptRow.move, set, get);
     },
   };
 }

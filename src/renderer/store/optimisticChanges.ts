@@ -1,7 +1,7 @@
 import type { MessageSummary } from "../../common/records/messages";
 import type { FlagPatch } from "../../common/records/requests";
 import { explainError } from "./explainError";
-import { forgetChanges, markFlags, markRemoved } from "./recentChanges";
+import { forgetChanges, markRemoved, rememberFlags } from "./recentChanges";
 import type { GetStore, SetStore } from "./store";
 import { spansFolders } from "./views";
 
@@ -31,14 +31,14 @@ export function optimisticChanges(set: SetStore, get: GetStore) {
   /** Removes rows from the list; `activeId` is the message to have open afterwards. */
   function removeRows(ids: readonly string[], activeId: string | null, { isFiled = false }: Filing): void {
     const leaving = new Set(ids);
-    const { messages, kept, view } = get();
+    const { messages, keptRow, view } = get();
     const stay = isFiled && spansFolders(view);
     set({
       messages: stay ? messages : messages.filter((row) => !leaving.has(row.id)),
       activeId,
       selectedIds: [],
       scopeAll: null,
-      ...(kept && leaving.has(kept.id) ? { kept: null } : {}),
+      ...(keptRow && leaving.has(keptRow.id) ? { keptRow: null } : {}),
     });
     if (!stay) markRemoved(ids);
   }
@@ -55,7 +55,7 @@ export function optimisticChanges(set: SetStore, get: GetStore) {
 
     setFlags(ids: readonly string[], patch: FlagPatch): void {
       changeRows(ids, (row) => ({ ...row, flags: { ...row.flags, ...patch } }));
-      markFlags(ids, patch);
+      rememberFlags(ids, patch);
     },
 
     /** Waits for the request behind an optimistic change, and reloads the list if it fails. */

@@ -22,7 +22,7 @@ function remember(ids: readonly string[], flags?: FlagPatch): void {
 
 export const markRemoved = (ids: readonly string[]) => remember(ids);
 
-export const markFlags = (ids: readonly string[], flags: FlagPatch) => remember(ids, flags);
+export const rememberFlags = (ids: readonly string[], flags: FlagPatch) => remember(ids, flags);
 
 /** Applies all changes made since `time` to the rows of a load that began then. */
 export function withChangesSince(time: number, rows: readonly MessageSummary[]): MessageSummary[] {

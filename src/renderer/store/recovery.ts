@@ -1,10 +1,10 @@
-import type { Recovery } from "../../common/records/drawing";
+import type { Recovery } from "../../common/records/suspects";
 import { t } from "../i18n/t";
 import { queueDrawing } from "../recovery/suspects";
 import type { GetStore } from "./store";
 
 /** If this page replaces one that hung or crashed, says so and reopens the letters that were open. */
-export async function recover(get: GetStore): Promise<void> {
+export async function recoverFromCrash(get: GetStore): Promise<void> {
   const recovery = await mail.recovery.take();
   if (recovery) {
     get().showToast(explain(recovery));

@@ -6,17 +6,17 @@ export function reuseUnchanged<Row extends { id: string }>(shown: Row[], fresh: 
   const before = new Map(shown.map((row) => [row.id, row]));
   const rows = fresh.map((row) => {
     const known = before.get(row.id);
-    return known && sameValue(known, row) ? known : row;
+    return known && isDeepEqual(known, row) ? known : row;
   });
   return rows.length === shown.length && rows.every((row, i) => row === shown[i]) ? shown : rows;
 }
 
-function sameValue(a: unknown, b: unknown): boolean {
+function isDeepEqual(a: unknown, b: unknown): boolean {
   if (Object.is(a, b)) return true;
   if (typeof a !== "object" || typeof b !== "object" || a === null || b === null) return false;
   const keys = Object.keys(a);
   return (
     keys.length === Object.keys(b).length &&
-    keys.every((key) => sameValue(a[key as keyof typeof a], b[key as keyof typeof b]))
+    keys.every((key) => isDeepEqual(a[key as keyof typeof a], b[key as keyof typeof b]))
   );
 }

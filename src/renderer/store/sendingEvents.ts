@@ -4,12 +4,12 @@ import type { ViewState } from "./state";
 import type { GetStore } from "./store";
 
 /** Other problems, such as a full mailbox, don't prevent sending. */
-const isCutOff = ({ syncStatus }: Pick<ViewState, "syncStatus">, accountId: string) =>
+const isSendingBlocked = ({ syncStatus }: Pick<ViewState, "syncStatus">, accountId: string) =>
   Boolean(syncStatus[accountId]?.code);
 
 /** The text for a letter that hasn't been sent yet: "waiting" if its server can't be reached, otherwise "sending". */
 export const sendingStatusKey = (state: Pick<ViewState, "syncStatus">, accountId: string) =>
-  isCutOff(state, accountId) ? "toast.waiting" : "undo.sending";
+  isSendingBlocked(state, accountId) ? "toast.waiting" : "undo.sending";
 
 /** Reports what happens to mail after its compose window has closed. */
 export function subscribeToSending(get: GetStore): void {
@@ -31,7 +31,7 @@ export function subscribeToSending(get: GetStore): void {
     // lost.
     get().closeCompose(draftId);
     lastSentFrom = accountId;
-    if (isCutOff(get(), accountId)) sayWaiting();
+    if (isSendingBlocked(get(), accountId)) sayWaiting();
     else showToast(t("undo.sending"));
   });
   mail.on("sync:status", ({ accountId, status }) => {

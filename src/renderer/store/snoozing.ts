@@ -1,7 +1,7 @@
 import type { MessageSummary } from "../../common/records/messages";
 import { wakeTime } from "../format/dates";
 import { t } from "../i18n/t";
-import { newestUndo, SHORT_UNDO_MS } from "./notices";
+import { createUndoNotice, SHORT_UNDO_MS } from "./notices";
 import { optimisticChanges } from "./optimisticChanges";
 import type { GetStore, SetStore } from "./store";
 import { findFolder, folderLabel } from "./views";
@@ -38,7 +38,7 @@ export function snoozeActions(set: SetStore, get: GetStore): SnoozeActions {
       const stays = showsSnoozed();
       if (!stays) removeAndOpenNext(ids);
       if (!(await commitOrReload(mail.snooze.set(ids, until)))) return;
-      set({ undo: newestUndo(get, t("undo.snoozedUntil", { when: wakeTime(until) }), SHORT_UNDO_MS) });
+      set({ undo: createUndoNotice(get, t("undo.snoozedUntil", { when: wakeTime(until) }), SHORT_UNDO_MS) });
       if (stays) await get().loadMessages();
     },
 

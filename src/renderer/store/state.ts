@@ -112,11 +112,11 @@ export interface ViewState {
   foreverFor: ForeverRequest | null;
   /** How an account's Trash and Spam are cleaned up, by account id. */
   autoDelete: Record<string, "server" | "on" | "off">;
-  /** The open message, held in the list after it moved away. */
-  kept: KeptRow | null;
+  /** The open message, still listed although it has left the view. */
+  keptRow: KeptRow | null;
   /** A tab that is highlighted briefly because mail moved into it. */
   flashTab: { tab: InboxTab; n: number } | null;
-  older: "idle" | "loading" | "done" | "error";
+  olderMailState: "idle" | "loading" | "done" | "error";
   sorting: SortingState | null;
   settingsSection: SettingsSection;
   settingsFocus: string | null;
@@ -124,7 +124,7 @@ export interface ViewState {
 
 export const UNIFIED_INBOX: MailView = { kind: "role", role: "inbox" };
 
-export function startState(): ViewState {
+export function initialState(): ViewState {
   return {
     booted: false,
     bootFailure: null,
@@ -164,9 +164,9 @@ export function startState(): ViewState {
     bulkJob: null,
     foreverFor: null,
     autoDelete: {},
-    kept: null,
+    keptRow: null,
     flashTab: null,
-    older: "idle",
+    olderMailState: "idle",
     sorting: null,
     settingsSection: rememberedSection(),
     settingsFocus: null,

@@ -3,7 +3,7 @@ import type { Account, Folder } from "../../common/records/accounts";
 import type { MessageQuery, MessageSummary } from "../../common/records/messages";
 import { DEFAULT_SETTINGS } from "../../common/records/settings";
 import { editAccount, editSettingsPart } from "./edits";
-import { startState } from "./state";
+import { initialState } from "./state";
 import { useStore } from "./store";
 
 type Answers = Record<string, (...args: never[]) => unknown>;
@@ -52,7 +52,7 @@ const ids = () => store().messages.map(({ id }) => id);
 
 beforeEach(() => {
   vi.unstubAllGlobals();
-  useStore.setState({ ...startState(), folders, settings: { ...DEFAULT_SETTINGS } });
+  useStore.setState({ ...initialState(), folders, settings: { ...DEFAULT_SETTINGS } });
 });
 
 const counts = { "categories:counts": () => ({}) };
@@ -74,7 +74,7 @@ test("scrolling lists every row once, whatever the dates", async () => {
   expect(ids()).toHaveLength(100);
   while (store().hasMore) await store().loadMore();
   expect(ids()).toEqual(all.map(({ id }) => id));
-  expect(store().older).toBe("done");
+  expect(store().olderMailState).toBe("done");
 });
 
 test("new mail doesn't push the oldest row out of reach", async () => {
@@ -147,7 +147,7 @@ test("a late page of another view is dropped", async () => {
   });
   await store().loadMessages();
   const more = store().loadMore();
-  await expect.poll(() => store().older).toBe("loading");
+  await expect.poll(() => store().olderMailState).toBe("loading");
   await new Promise((done) => setTimeout(done));
   store().setView({ kind: "role", role: "sent" });
   await expect.poll(() => ids()).toHaveLength(100);
@@ -402,7 +402,11 @@ test("an open message that is older than the loaded rows is listed below them", 
   );
   const deep = all[120]!;
   core({ "messages:list": paged(all), "messages:get": () => deep, ...counts });
-  useStore.setState({ messages: [deep], activeId: deep.id, kept: { id: deep.id, move: { kind: "other" } } });
+  useStore.setState({
+    messages: [deep],
+    activeId: deep.id,
+    keptRow: { id: deep.id, move: { kind: "other" } },
+  });
   await store().loadMessages();
   expect(ids()).toEqual([...all.slice(0, 100), deep].map(({ id }) => id));
 });
@@ -420,7 +424,7 @@ test("new mail never pushes the open message out of the list", async () => {
   all = [...aged(130, 2026), ...all];
   await store().loadMessages();
   expect(ids().slice(ids().indexOf(open.id))[1]).toBe(next.id);
-  expect(store().kept).toBeNull();
+  expect(store().keptRow).toBeNull();
 });
 
 test("snoozing the loaded rows clears the selection of the whole view", async () => {

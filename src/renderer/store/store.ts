@@ -13,7 +13,7 @@ import { type ReportActions, reportActions } from "./reports";
 import { type ScreenActions, screenActions } from "./screens";
 import { type SelectionActions, selectionActions } from "./selection";
 import { type SnoozeActions, snoozeActions } from "./snoozing";
-import { startState, type ViewState } from "./state";
+import { initialState, type ViewState } from "./state";
 import { type ViewingActions, viewingActions } from "./viewing";
 
 export interface Store
@@ -42,7 +42,7 @@ export type GetStore = () => Store;
  * with a selector, other code with `useStore.getState()`. Fields are replaced, never changed in place.
  */
 export const useStore = create<Store>()((set, get) => ({
-  ...startState(),
+  ...initialState(),
   ...bootActions(set, get),
   ...refreshActions(set, get),
   ...viewingActions(set, get),

@@ -83,7 +83,7 @@ function matches(query: string): boolean {
   return list !== undefined && list.media !== "not all" && list.matches;
 }
 
-/** Also notifies the settings page when the glass turns solid or back, since it explains why. */
+/** Applies a theme to the page. Notifies the settings page when the glass turns solid or back, since it explains why. */
 function paint(theme: ResolvedTheme): void {
   const root = document.documentElement;
   const previousGlass = root.dataset.glass;

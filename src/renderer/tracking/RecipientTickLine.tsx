@@ -1,7 +1,7 @@
 import type { TrackedMessage, TrackedRecipient } from "../../common/records/tracking";
-import { useNewMinute } from "../format/clock";
+import { useMinuteRerender } from "../format/clock";
 import { useT } from "../i18n/useT";
-import { type Names, recipientName, recipientStats, recipientWords, TIME } from "./summaries";
+import { type Names, recipientName, recipientStats, recipientWords, TIME_FORMATTERS } from "./summaries";
 import { Tick } from "./Tick";
 import { TrackingDetailsTrigger } from "./TrackingDetailsTrigger";
 
@@ -16,9 +16,9 @@ export function RecipientTickLine({
   tracked?: TrackedMessage;
 }) {
   const t = useT();
-  useNewMinute();
+  useMinuteRerender();
   const name = recipientName(recipient.email, names);
-  const words = recipientWords(recipient, t, TIME);
+  const words = recipientWords(recipient, t, TIME_FORMATTERS);
   const { opens } = recipientStats(recipient);
   const details = opens > 1 ? t("opens.seeAll", { n: opens }) : t("opens.seeDetails");
   const tick = <Tick status={recipient.status} />;

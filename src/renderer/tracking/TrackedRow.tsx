@@ -14,8 +14,8 @@ import {
   type TrackedRecipient,
   type TrackingEvent,
 } from "../../common/records/tracking";
-import { useNewMinute } from "../format/clock";
-import { fullDate, relative } from "../format/dates";
+import { useMinuteRerender } from "../format/clock";
+import { fullDate, relativeTime } from "../format/dates";
 import { type Translate, useT } from "../i18n/useT";
 import { classes } from "../ui/classes";
 import { RecipientTickLine } from "./RecipientTickLine";
@@ -31,7 +31,7 @@ export function TrackedRow({
   onToggle: () => void;
 }) {
   const t = useT();
-  useNewMinute();
+  useMinuteRerender();
   const { recipients, sentAt } = tracked;
   const Arrow = open ? ChevronDown : ChevronRight;
   return (
@@ -47,7 +47,7 @@ export function TrackedRow({
           <span className="block truncate font-medium">{tracked.subject || t("tracking.noSubject")}</span>
           <span className="block truncate text-xs text-muted">
             {t(recipients.length === 1 ? "tracking.sent" : "tracking.sentPlural", {
-              when: relative(sentAt),
+              when: relativeTime(sentAt),
               n: recipients.length,
             })}
           </span>
@@ -86,7 +86,7 @@ function Recipient({ recipient }: { recipient: TrackedRecipient }) {
         <span className="shrink-0 text-xs text-muted">
           {t("tracking.confidence", { level: t(`confidence.${confidence}`) })}
         </span>
-        {bestEventAt && <span className="shrink-0 text-xs text-muted">{relative(bestEventAt)}</span>}
+        {bestEventAt && <span className="shrink-0 text-xs text-muted">{relativeTime(bestEventAt)}</span>}
       </div>
       {events.length > 0 && (
         <ul className="mt-1 space-y-0.5 border-l pl-3">

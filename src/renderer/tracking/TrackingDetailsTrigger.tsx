@@ -2,7 +2,7 @@ import { type ReactNode, useRef } from "react";
 import type { TrackedMessage } from "../../common/records/tracking";
 import type { Names } from "./summaries";
 import { TrackingPopover } from "./TrackingPopover";
-import { useDetails } from "./useDetails";
+import { useDetailsPopover } from "./useDetailsPopover";
 
 /** A button that shows a message's read-tracking details on hover, and pins them on click. */
 export function TrackingDetailsTrigger({
@@ -23,7 +23,7 @@ export function TrackingDetailsTrigger({
   tabIndex?: number;
   children: ReactNode;
 }) {
-  const { mode, close, pin, onPointerEnter, onPointerLeave } = useDetails(hover);
+  const { mode, close, pin, onPointerEnter, onPointerLeave } = useDetailsPopover(hover);
   const button = useRef<HTMLButtonElement>(null);
   const closeDetails = (refocus = false) => {
     close();

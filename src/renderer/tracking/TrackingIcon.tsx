@@ -1,7 +1,7 @@
 import type { TrackedMessage } from "../../common/records/tracking";
-import { useNewDay } from "../format/clock";
+import { useDailyRerender } from "../format/clock";
 import { useT } from "../i18n/useT";
-import { type Names, TICK_COLOR, TIME, tickLabel, tickSummary, tickTooltip } from "./summaries";
+import { type Names, TICK_COLOR, TIME_FORMATTERS, tickLabel, tickSummary, tickTooltip } from "./summaries";
 import { Tick } from "./Tick";
 import { TrackingDetailsTrigger } from "./TrackingDetailsTrigger";
 
@@ -20,9 +20,9 @@ export function TrackingIcon({
   tabIndex?: number;
 }) {
   const t = useT();
-  useNewDay();
+  useDailyRerender();
   const summary = tickSummary(tracked);
-  const label = tickLabel(summary, t, TIME);
+  const label = tickLabel(summary, t, TIME_FORMATTERS);
   const mark = (
     <span className="inline-flex items-center gap-0.5">
       <Tick status={summary.status} size={size} />
@@ -42,7 +42,7 @@ export function TrackingIcon({
       <span
         role="img"
         aria-label={label}
-        data-tip={tickTooltip(tracked, t, TIME, names)}
+        data-tip={tickTooltip(tracked, t, TIME_FORMATTERS, names)}
         className="inline-flex shrink-0"
       >
         {mark}

@@ -1,9 +1,9 @@
 import { useState } from "react";
 import type { TrackedMessage } from "../../common/records/tracking";
-import { useNewDay } from "../format/clock";
+import { useDailyRerender } from "../format/clock";
 import { dayTime, fullDate } from "../format/dates";
 import { type Translate, useT } from "../i18n/useT";
-import { type Names, TIME, tickSummary, tickTitle } from "./summaries";
+import { type Names, TIME_FORMATTERS, tickSummary, tickTitle } from "./summaries";
 import { Tick } from "./Tick";
 import {
   collapse,
@@ -31,7 +31,7 @@ export function TrackingTimelineView({
   focusToken?: string;
 }) {
   const t = useT();
-  useNewDay();
+  useDailyRerender();
   const [automatic, setAutomatic] = useState(false);
   const [everybody, setEverybody] = useState(false);
 
@@ -49,7 +49,7 @@ export function TrackingTimelineView({
       <div className="flex items-start gap-2 pb-2">
         <Tick status={summary.status} size={16} className="mt-0.5" />
         <div className="min-w-0">
-          <div className="font-semibold">{tickTitle(summary, t, TIME)}</div>
+          <div className="font-semibold">{tickTitle(summary, t, TIME_FORMATTERS)}</div>
           {tracked.subject && <div className="truncate text-xs text-muted">{tracked.subject}</div>}
         </div>
       </div>

@@ -5,7 +5,7 @@ import type {
   TrackedRecipient,
   TrackingEvent,
 } from "../../common/records/tracking";
-import { listDate, relative } from "../format/dates";
+import { listDate, relativeTime } from "../format/dates";
 import type { Translate } from "../i18n/useT";
 
 /** Display names by lower-case address. */
@@ -15,12 +15,12 @@ export function namesOf(people: readonly EmailAddress[]): Names {
   return new Map(people.filter(({ name }) => name).map(({ name, email }) => [email.toLowerCase(), name]));
 }
 
-interface TimeWords {
+interface TimeFormatters {
   short(time: string): string;
   relative(time: string): string;
 }
 
-export const TIME: TimeWords = { short: listDate, relative };
+export const TIME_FORMATTERS: TimeFormatters = { short: listDate, relative: relativeTime };
 
 const RANK: Record<ReadStatus, number> = { delivered: 0, possibly_auto: 1, opened: 2, read: 3 };
 
@@ -99,7 +99,7 @@ export function tickSummary(tracked: TrackedMessage): TickSummary {
   return summary;
 }
 
-export function tickLabel(summary: TickSummary, t: Translate, time: TimeWords): string {
+export function tickLabel(summary: TickSummary, t: Translate, time: TimeFormatters): string {
   const { status, opens, lastAt } = summary;
   const parts = [statusWord(status, t)];
   if (opens > 0) parts.push(opens === 1 ? t("tick.openedOnce") : t("tick.openedTimes", { n: opens }));
@@ -108,7 +108,7 @@ export function tickLabel(summary: TickSummary, t: Translate, time: TimeWords): 
 }
 
 /** The status and the number of opens; without opens, the status and the time of the last event. */
-export function tickTitle(summary: TickSummary, t: Translate, time: TimeWords): string {
+export function tickTitle(summary: TickSummary, t: Translate, time: TimeFormatters): string {
   return tickLabel(summary, t, time).split(SEPARATOR).slice(0, 2).join(SEPARATOR);
 }
 
@@ -116,7 +116,7 @@ export function recipientName(email: string, names?: Names): string {
   return names?.get(email.toLowerCase()) || email;
 }
 
-export function recipientWords(recipient: TrackedRecipient, t: Translate, time: TimeWords): string {
+export function recipientWords(recipient: TrackedRecipient, t: Translate, time: TimeFormatters): string {
   const { opens, clicks, receipt, automated, lastAt } = recipientStats(recipient);
   const parts = [statusWord(recipient.status, t)];
   if (opens > 0) parts.push(opens === 1 ? t("tick.openedOnce") : t("tick.openedX", { n: opens }));
@@ -127,7 +127,12 @@ export function recipientWords(recipient: TrackedRecipient, t: Translate, time: 
   return parts.join(SEPARATOR);
 }
 
-export function tickTooltip(tracked: TrackedMessage, t: Translate, time: TimeWords, names?: Names): string {
+export function tickTooltip(
+  tracked: TrackedMessage,
+  t: Translate,
+  time: TimeFormatters,
+  names?: Names,
+): string {
   const head = tickLabel(tickSummary(tracked), t, time);
   if (tracked.recipients.length < 2) return head;
   const lines = tracked.recipients.map(

@@ -19,7 +19,7 @@ interface DialogProps extends Pick<ModalProps, "onClose" | "level" | "alert" | "
 /**
  * A modal dialog, open for as long as it is mounted:
  *
- *     <Dialog title="…" onClose={close} footer={<Button look="primary" data-autofocus onClick={go}>…</Button>}>
+ *     <Dialog title="…" onClose={close} footer={<Button variant="primary" data-autofocus onClick={go}>…</Button>}>
  *
  * Use `ConfirmDialog` for a plain yes or no.
  */

@@ -21,7 +21,7 @@ interface BoundaryProps {
 
 interface BoundaryState {
   failed: boolean;
-  /** The `content` of the last render. */
+  /** The `resetKey` of the last render. */
   resetKey: unknown;
 }
 
@@ -29,9 +29,9 @@ interface BoundaryState {
  * An error boundary. Wrap it around anything that renders untrusted content, and around each piece that
  * another feature adds to a screen:
  *
- *     <Boundary content={message}>
+ *     <ErrorBoundary resetKey={message}>
  *       <MessageCard message={message} />
- *     </Boundary>
+ *     </ErrorBoundary>
  *
  * If the children fail to render, a one-line error replaces them, the core is notified, and the rest of the
  * page keeps working. It catches errors in rendering and effects; errors in event handlers and requests don't

@@ -14,7 +14,7 @@ import { classes } from "./classes";
 import { type Anchor, isNestedPanel, type Placement } from "./floating";
 import { isTextField } from "./isTextField";
 import { MENU_ROW } from "./menuRow";
-import { type OpenerProps, PanelButton } from "./PanelButton";
+import { PanelButton, type PanelButtonProps } from "./PanelButton";
 import { useReturnFocus } from "./returnFocus";
 import { STOP_BUBBLING } from "./stopBubbling";
 
@@ -233,7 +233,7 @@ export function MenuHeading({ children }: { children: ReactNode }) {
 
 interface MenuButtonProps extends Placement {
   /** Draws the button; spread the given props on it. */
-  button: OpenerProps["button"];
+  button: PanelButtonProps["button"];
   /** The items; call `close` when one is chosen. */
   children: (close: () => void) => ReactNode;
   label?: string;

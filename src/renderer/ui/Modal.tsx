@@ -67,12 +67,12 @@ export function Modal({
   const isTopmost = useModalStack();
   const layer = level === "dialog" ? "z-50" : "z-40";
 
-  const letGo = useRef<() => void>(undefined);
+  const stopRestoringFocus = useRef<() => void>(undefined);
   const appear = useCallback(
     (element: HTMLDivElement | null) => {
       panelRef(element);
-      letGo.current?.();
-      letGo.current = restoreLostFocus(element);
+      stopRestoringFocus.current?.();
+      stopRestoringFocus.current = restoreLostFocus(element);
       // Immediately, not a frame later: the user may already be pressing the next key.
       focusFirst(element);
     },

@@ -1,6 +1,6 @@
 import { type ReactNode, useRef, useState } from "react";
 
-export interface OpenerProps {
+export interface PanelButtonProps {
   /** Draws the button; spread the given props on it. */
   button: (props: {
     onClick: () => void;
@@ -13,7 +13,7 @@ export interface OpenerProps {
 }
 
 /** A button with the panel that it opens. */
-export function PanelButton({ button, opens, children }: OpenerProps) {
+export function PanelButton({ button, opens, children }: PanelButtonProps) {
   const holder = useRef<HTMLSpanElement>(null);
   const [open, setOpen] = useState(false);
   return (

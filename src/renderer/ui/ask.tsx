@@ -7,7 +7,7 @@ import { Dialog } from "./Dialog";
 import { TextField } from "./TextField";
 
 /** Shows a dialog from anywhere, even outside components, and waits for its answer. */
-export function ask<Answer>(dialog: (answer: (value: Answer) => void) => ReactNode): Promise<Answer> {
+export function askInDialog<Answer>(dialog: (answer: (value: Answer) => void) => ReactNode): Promise<Answer> {
   const holder = document.body.appendChild(document.createElement("div"));
   const root = createRoot(holder);
   return new Promise((resolve) => {
@@ -21,7 +21,7 @@ export function ask<Answer>(dialog: (answer: (value: Answer) => void) => ReactNo
 }
 
 export function askConfirm(title: string, action: string, { harmless = false } = {}): Promise<boolean> {
-  return ask((answer) => (
+  return askInDialog((answer) => (
     <ConfirmDialog
       title={title}
       action={action}
@@ -35,7 +35,7 @@ export function askConfirm(title: string, action: string, { harmless = false } =
 
 /** One line of text, exactly as typed; null when it was cancelled. */
 export function askText(label: string, initial = ""): Promise<string | null> {
-  return ask((answer) => <TextPrompt label={label} initial={initial} onDone={answer} />);
+  return askInDialog((answer) => <TextPrompt label={label} initial={initial} onDone={answer} />);
 }
 
 interface TextPromptProps {

@@ -14,13 +14,13 @@ import { downloadUpdate, useUpdates } from "./updateStatus";
 /** Shows the update status unless the prompt or the settings already do. */
 export function UpdateNotice() {
   const t = useT();
-  const { status, offered, isPromptOpen } = useUpdates();
+  const { status, offeredVersion, isPromptOpen } = useUpdates();
   const inSettings = useStore(
     ({ route, settingsSection }) => route === "settings" && settingsSection === "updates",
   );
   const [dismissed, setDismissed] = useState(readDismissed);
   const openSettings = useStore((state) => state.openSettings);
-  const notice = updateNoticeFor(status, dismissed, offered);
+  const notice = updateNoticeFor(status, dismissed, offeredVersion);
   if (!notice || isPromptOpen || inSettings) return null;
 
   const { kind, version } = notice;

@@ -88,7 +88,7 @@ function MainButton({ prompt, onClose }: { prompt: UpdatePromptState; onClose: (
   const t = useT();
   const { kind, version } = prompt;
   const download = () => {
-    useUpdates.setState({ engaged: version });
+    useUpdates.setState({ requestedVersion: version });
     void downloadUpdate();
   };
   const { text, act } = {

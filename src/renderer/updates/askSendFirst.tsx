@@ -1,11 +1,11 @@
 import { useT } from "../i18n/useT";
-import { ask } from "../ui/ask";
+import { askInDialog } from "../ui/ask";
 import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
 
 /** Asks whether to send pending letters before the restart. */
 export const askSendFirst = (pending: number): Promise<boolean> =>
-  ask((answer) => <SendFirst pending={pending} onAnswer={answer} />);
+  askInDialog((answer) => <SendFirst pending={pending} onAnswer={answer} />);
 
 function SendFirst({ pending, onAnswer }: { pending: number; onAnswer: (send: boolean) => void }) {
   const t = useT();

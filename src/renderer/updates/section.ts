@@ -11,7 +11,7 @@ export const updates: Section = {
       id: "updates",
       label: "security.updates.title",
       hint: "security.updates.hint",
-      also: ["security.updates.autoCheck", "security.updates.autoDownload", "security.updates.early"],
+      keywords: ["security.updates.autoCheck", "security.updates.autoDownload", "security.updates.early"],
     },
   ],
 };

@@ -11,13 +11,13 @@ export interface UpdatePromptState {
 /** The prompt's content; `engaged` is the version that the user has asked for in this window. */
 export function updatePromptFor(
   status: UpdateStatus | null,
-  engaged: string | null,
+  requestedVersion: string | null,
 ): UpdatePromptState | null {
   if (!status?.prompt.enabled) return null;
   const { state, auto, important, prompt } = status;
-  const version = status.version ?? engaged ?? prompt.requested;
+  const version = status.version ?? requestedVersion ?? prompt.requested;
   if (!version) return null;
-  const isRequested = engaged === version || prompt.requested === version;
+  const isRequested = requestedVersion === version || prompt.requested === version;
   switch (state) {
     case "available":
     case "downloaded":
@@ -27,7 +27,7 @@ export function updatePromptFor(
       if (!isRequested || auto) return null;
       return { kind: state, version, progress: shownProgress(status.progress) };
     case "error":
-      return engaged === version && !auto ? { kind: "failed", version } : null;
+      return requestedVersion === version && !auto ? { kind: "failed", version } : null;
     default:
       return null;
   }

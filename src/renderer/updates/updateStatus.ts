@@ -4,9 +4,9 @@ import type { UpdateStatus } from "../../common/records/updates";
 interface UpdateState {
   status: UpdateStatus | null;
   /** The newest version that was offered, whatever became of it. */
-  offered: string | null;
+  offeredVersion: string | null;
   /** The version that the user asked for in this window. The prompt also shows its download and its failure. */
-  engaged: string | null;
+  requestedVersion: string | null;
   /** Whether the prompt is on screen. */
   isPromptOpen: boolean;
 }
@@ -14,15 +14,15 @@ interface UpdateState {
 /** The updater's status, shared by everything that displays it. */
 export const useUpdates = create<UpdateState>(() => ({
   status: null,
-  offered: null,
-  engaged: null,
+  offeredVersion: null,
+  requestedVersion: null,
   isPromptOpen: false,
 }));
 
 const setStatus = (status: UpdateStatus) =>
-  useUpdates.setState(({ offered }) => ({
+  useUpdates.setState(({ offeredVersion }) => ({
     status,
-    offered: (status.state === "available" && status.version) || offered,
+    offeredVersion: (status.state === "available" && status.version) || offeredVersion,
   }));
 
 /**
@@ -53,7 +53,7 @@ export async function downloadUpdate(): Promise<void> {
 /** Hides the prompt immediately, before the core has recorded the choice. */
 export function postponeUpdate(version: string): void {
   useUpdates.setState(({ status }) => ({
-    engaged: null,
+    requestedVersion: null,
     status: status && { ...status, prompt: { ...status.prompt, dismissed: version, requested: null } },
   }));
   mail.security.updateLater(version).then(setStatus, () => {});

@@ -7,7 +7,7 @@ import type { Draft } from "../../common/records/drafts";
 import type { EmailAddress, MessageSummary } from "../../common/records/messages";
 import { textToHtml } from "../../common/textToHtml";
 import { newId } from "../../core/ids";
-import { encryptionOf, inheritedSecure } from "../../engine/accounts/identities";
+import { encryptionOf, inheritedSecureOptions } from "../../engine/accounts/identities";
 import { newDraft } from "../../engine/letters/newDrafts";
 import { type AiContext, today } from "./aiContext";
 import { AiError } from "./aiError";
@@ -56,7 +56,7 @@ export function createInvite(ai: AiContext, request: InviteRequest): Draft {
   const security = ai.store.getBody(message.id)?.security;
   return {
     ...draft,
-    secure: inheritedSecure(account, draft.identityEmail, security),
+    secure: inheritedSecureOptions(account, draft.identityEmail, security),
     to: attendees,
     // The subject of an encrypted letter is readable in transit.
     subject: `Invitation: ${encryptionOf(security) ? oneLine(message.subject) : title}`,

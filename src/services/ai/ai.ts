@@ -15,10 +15,10 @@ import { InboxIndex } from "./inboxIndex/inboxIndex";
 import type { CreateLocalAi, LocalAi } from "./localAi";
 import { PluginAi } from "./pluginAi";
 import { PriorityInbox } from "./priority";
+import { listModels, setKey, testConnection } from "./providerSetup";
 import { PROVIDERS } from "./providers/catalog";
 import { askInbox } from "./questions";
 import { parseSearch, runSearch } from "./search";
-import { listModels, setKey, testConnection } from "./setUp";
 import { aiRuntime, aiStatus, createHealthCache } from "./status";
 import { draft, rewrite, summarize, translate } from "./threadHelp";
 import { clearStyle, getStyle, learnStyle } from "./writingStyle";
@@ -27,7 +27,7 @@ const START_MS = 20_000;
 const NEW_MAIL_MS = 8000;
 const NEW_EMBEDDER_MS = 1000;
 /** Downloads and calls change the AI page's status many times a second. */
-const NOTICE_MS = 300;
+const STATUS_UPDATE_MS = 300;
 
 /** The AI service's interface to the rest of the program. Each feature has its own file in this folder. */
 class Ai implements EngineService {
@@ -37,7 +37,7 @@ class Ai implements EngineService {
   private readonly priority: PriorityInbox;
   private readonly cloud = createHealthCache();
   private lastRequest: LastAiRequest | null = null;
-  private notice: NodeJS.Timeout | undefined;
+  private statusTimer: NodeJS.Timeout | undefined;
   private hadEmbedder = false;
 
   private readonly local: LocalAi | null;
@@ -53,26 +53,26 @@ class Ai implements EngineService {
   }
 
   start(): void {
-    this.ai.routes.token.prepare();
+    this.ai.currentRouter.token.prepare();
     this.index.turnOffIfSourceChanged();
     if (this.index.isOn) this.index.schedule(START_MS);
   }
 
   wake(): void {
-    this.ai.routes.token.prepare();
+    this.ai.currentRouter.token.prepare();
   }
 
   async stop(): Promise<void> {
     this.ai.isClosed = true;
-    clearTimeout(this.notice);
-    this.ai.routes.token.stop();
+    clearTimeout(this.statusTimer);
+    this.ai.currentRouter.token.stop();
     this.index.close();
     this.priority.cancelAll();
     await this.local?.stop();
   }
 
   onNewMail(accountId: string, messages: MessageSummary[]): void {
-    this.priority.newMail(accountId, messages);
+    this.priority.onNewMail(accountId, messages);
     if (this.index.isOn) this.index.schedule(NEW_MAIL_MS);
   }
 
@@ -82,14 +82,14 @@ class Ai implements EngineService {
 
   /** Stops whatever the new settings turn off. */
   onSettingsChanged({ ai: { enabled, mode, gatewayUrl, index } }: AppSettings, before: AppSettings): void {
-    if (gatewayUrl !== before.ai.gatewayUrl) this.ai.routes.token.deleteToken();
-    this.ai.routes.invalidate();
+    if (gatewayUrl !== before.ai.gatewayUrl) this.ai.currentRouter.token.deleteToken();
+    this.ai.currentRouter.invalidate();
     if (index.enabled && !before.ai.index.enabled) this.index.recordConsent();
     this.index.turnOffIfSourceChanged();
     if ((!enabled || mode !== "local") && !this.index.isBuilding) this.local?.engine.stop();
     if (!this.priority.isOn) this.priority.cancelAll();
     if (!this.index.isOn) this.index.stop();
-    this.ai.routes.token.prepare();
+    this.ai.currentRouter.token.prepare();
   }
 
   private recordUsage(usage: AiUsageRecord): void {
@@ -107,8 +107,8 @@ class Ai implements EngineService {
   /** Reports a change to the AI page's status: downloads, the engine or the latest call. */
   private scheduleStatusUpdate(): void {
     if (this.ai.isClosed) return;
-    this.notice ??= setTimeout(() => {
-      this.notice = undefined;
+    this.statusTimer ??= setTimeout(() => {
+      this.statusTimer = undefined;
       this.ai.emit("ai:runtime", {});
       this.index.turnOffIfSourceChanged();
       const hasEmbedder = Boolean(this.local?.embedder());
@@ -116,7 +116,7 @@ class Ai implements EngineService {
         this.index.schedule(NEW_EMBEDDER_MS);
       }
       this.hadEmbedder = hasEmbedder;
-    }, NOTICE_MS).unref();
+    }, STATUS_UPDATE_MS).unref();
   }
 
   private get requireLocal(): LocalAi {
@@ -165,12 +165,12 @@ class Ai implements EngineService {
       sortStatus: () => sorting.status(),
 
       modelDownload: (id) => this.requireLocal.download(id),
-      modelSetup: (kind) => this.requireLocal.setup(kind === "full" ? "full" : "fast"),
+      modelSetup: (kind) => this.requireLocal.downloadModelSet(kind === "full" ? "full" : "fast"),
       modelPause: (id) => this.requireLocal.pause(id),
       modelCancel: (id) => this.requireLocal.cancel(id),
       modelDelete: async (id) => {
         await this.requireLocal.remove(id);
-        ai.routes.invalidate();
+        ai.currentRouter.invalidate();
       },
       engineStop: () => this.requireLocal.engine.stop(),
       detectOllama: async () => this.requireLocal.ollama(true),
@@ -186,6 +186,6 @@ class Ai implements EngineService {
 /** `localAi` creates the part that runs models on this computer; `plugins` is the interface for plug-ins. */
 export function aiFeature(context: EngineContext, localAi: CreateLocalAi | null = null) {
   const ai = new Ai(context, localAi);
-  const subject = { services: [ai], requests: { ai: ai.requests() } } satisfies Feature;
-  return { ...subject, plugins: ai.plugins };
+  const feature = { services: [ai], requests: { ai: ai.requests() } } satisfies Feature;
+  return { ...feature, plugins: ai.plugins };
 }

@@ -18,7 +18,7 @@ export class AiContext {
   constructor(
     readonly engine: EngineContext,
     readonly local: LocalAi | null,
-    readonly routes: CurrentRouter,
+    readonly currentRouter: CurrentRouter,
     /** Records a call that bypasses the router. The router records its own. */
     readonly recordUsage: (usage: AiUsageRecord) => void,
   ) {}
@@ -42,7 +42,7 @@ export class AiContext {
   }
 
   ask(call: AiCall): Promise<RoutedCompletion> {
-    return this.routes.ask(call);
+    return this.currentRouter.ask(call);
   }
 }
 

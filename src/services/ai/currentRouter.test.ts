@@ -197,7 +197,7 @@ test("a request that fails locally is not sent to the gateway", async () => {
   const provider = { id: "local", model: "m", capabilities: () => ({ embed: false }), complete };
   const local = { provider: () => provider, fingerprint: () => "" } as unknown as LocalAi;
   const routes = new CurrentRouter(program.context, local, () => {});
-  expect(routes.current()).toBe(routes.current());
+  expect(routes.get()).toBe(routes.get());
   for (let i = 0; i < 2; i++) {
     await expect(routes.ask({ feature: "rewrite", input: text })).rejects.toThrow("no model");
   }

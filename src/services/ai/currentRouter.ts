@@ -3,7 +3,7 @@ import type { AiUsageRecord } from "../../common/records/ai";
 import type { AiKeySettings } from "../../common/records/settings";
 import type { EngineContext } from "../../engine/context";
 import { codedError } from "./aiError";
-import { UnaskedSummaries } from "./automaticSummaries";
+import { AutomaticSummaries } from "./automaticSummaries";
 import { GatewayToken } from "./gatewayToken";
 import type { LocalAi } from "./localAi";
 import { isLoopbackUrl } from "./loopbackUrl";
@@ -18,7 +18,7 @@ export const keyRef = (provider: AiKeySettings["provider"]) => `ai.key.${provide
 /** Keeps a router that matches the current settings, keys and models. */
 export class CurrentRouter {
   readonly token: GatewayToken;
-  readonly unaskedSummaries = new UnaskedSummaries();
+  readonly automaticSummaries = new AutomaticSummaries();
   private router: AiRouter | null = null;
   private builtFrom = "";
 
@@ -55,7 +55,7 @@ export class CurrentRouter {
   }
 
   /** Returns the same router until something that it was built from changes. */
-  current(): AiRouter {
+  get(): AiRouter {
     const { mode, gatewayUrl, byok } = this.preferences;
     const ownKey = this.ownKey();
     const local = mode === "local" ? this.local : null;
@@ -68,7 +68,7 @@ export class CurrentRouter {
       this.router = new AiRouter({
         local: local?.provider(),
         ownKey: ownKey ?? undefined,
-        gateway: token ? new NuveloGateway(gatewayUrl, token, () => this.token.refused(token)) : undefined,
+        gateway: token ? new NuveloGateway(gatewayUrl, token, () => this.token.onRefused(token)) : undefined,
         fallbackToNuvelo,
         onUsage: this.onUsage,
       });
@@ -83,7 +83,7 @@ export class CurrentRouter {
   }
 
   /** Waits for the gateway's registration, which may be under way or not started yet. */
-  async ready(): Promise<void> {
+  async waitForRegistration(): Promise<void> {
     if (this.preferences.mode === "nuvelo") await this.token.ensure();
   }
 
@@ -97,10 +97,10 @@ export class CurrentRouter {
       );
     }
     // Sorting runs in the background, even when the user started it.
-    if (!call.unasked && call.feature !== "classify") this.unaskedSummaries.cancelAll();
-    await this.ready();
+    if (!call.unasked && call.feature !== "classify") this.automaticSummaries.cancelAll();
+    await this.waitForRegistration();
     // A cloud service handles calls in parallel, so none has to be cancelled.
-    return this.current().run(this.runsLocally() ? call : { ...call, signal: undefined });
+    return this.get().run(this.runsLocally() ? call : { ...call, signal: undefined });
   }
 
   private runsLocally(): boolean {

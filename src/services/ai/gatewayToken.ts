@@ -53,13 +53,13 @@ export class GatewayToken {
     return this.registering.done;
   }
 
-  /** Another gateway was chosen. */
+  /** Call this when another gateway is chosen, or when the gateway refuses the token. */
   deleteToken(): void {
     this.context.secrets.delete(TOKEN_REF);
   }
 
   /** The gateway no longer accepts this token: the next request registers for a new one. */
-  refused(token: string): void {
+  onRefused(token: string): void {
     if (this.get() === token) this.deleteToken();
   }
 

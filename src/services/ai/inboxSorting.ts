@@ -2,7 +2,7 @@ import { aiSwitchOn } from "../../common/aiSwitches";
 import type { Account } from "../../common/records/accounts";
 import type { SortStatus } from "../../common/records/ai";
 import type { SerialQueue } from "../../common/serialQueue";
-import { chunk } from "../../core/bulk/plan";
+import { chunk } from "../../core/bulk/bulkOps";
 import { inBackground } from "../../engine/context";
 import type { AiContext } from "./aiContext";
 import { AiError } from "./aiError";

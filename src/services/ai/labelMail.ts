@@ -4,7 +4,7 @@ import { ownAddresses } from "../../common/identities";
 import type { Account } from "../../common/records/accounts";
 import type { AiLabel } from "../../common/records/ai";
 import type { MessageSummary } from "../../common/records/messages";
-import { chunk } from "../../core/bulk/plan";
+import { chunk } from "../../core/bulk/bulkOps";
 import type { AiContext } from "./aiContext";
 import { AiError } from "./aiError";
 import { requireAllowed } from "./allowed";

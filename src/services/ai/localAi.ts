@@ -40,7 +40,7 @@ export interface LocalAi {
 
   /** Only starts the download; `downloads` reports its progress. */
   download(id: string): void;
-  setup(kind: "fast" | "full"): void;
+  downloadModelSet(kind: "fast" | "full"): void;
   pause(id: string): void;
   cancel(id: string): void | Promise<void>;
   remove(id: string): Promise<void>;

@@ -8,7 +8,7 @@ import type { AiPreferences } from "../../common/records/settings";
 import { quotableBody } from "../../core/secure/quotableBody";
 import { nextTurn } from "../../core/turns";
 import type { EngineContext } from "../../engine/context";
-import { messageContent } from "../../engine/mail/content";
+import { loadMessageContent } from "../../engine/mail/content";
 import { isLoopbackUrl } from "./loopbackUrl";
 import type { PromptThread } from "./prompts/features";
 import { shownText } from "./shownText";
@@ -37,7 +37,7 @@ export async function fetchBodies(
 ): Promise<void> {
   for (const { id, bodyCached } of messages) {
     if (bodyCached) continue;
-    const failure = await messageContent(context, id).then(
+    const failure = await loadMessageContent(context, id).then(
       () => null,
       (error) => error,
     );

@@ -37,7 +37,7 @@ export class PluginAi implements AiBridge {
       feature: "summary",
       task: "pluginSummary",
       unasked: true,
-      signal: this.ai.routes.unaskedSummaries.untilAsked,
+      signal: this.ai.currentRouter.automaticSummaries.signal,
       input: {
         thread: { subject: `Text from plugin ${pluginId}`, messages: [message] },
         language: language ? (languageName(language) ?? language) : this.ai.language,

@@ -1,7 +1,7 @@
 import { aiSwitchOn } from "../../common/aiSwitches";
 import type { MessageSummary } from "../../common/records/messages";
 import { SerialQueue } from "../../common/serialQueue";
-import { chunk } from "../../core/bulk/plan";
+import { chunk } from "../../core/bulk/bulkOps";
 import { inBackground } from "../../engine/context";
 import type { AiContext } from "./aiContext";
 import { allowedAccounts } from "./allowed";
@@ -27,7 +27,7 @@ export class PriorityInbox {
     return aiSwitchOn(this.ai.preferences, "priorityInbox");
   }
 
-  newMail(accountId: string, messages: readonly MessageSummary[]): void {
+  onNewMail(accountId: string, messages: readonly MessageSummary[]): void {
     if (!this.isOn || messages.length === 0) return;
     const waiting = this.arrived.get(accountId) ?? new Set();
     for (const { id } of messages) waiting.add(id);

@@ -1,5 +1,5 @@
 import type { AskAnswer, AskMatch } from "../../common/records/ai";
-import { endsUnspaced, insertSpaces } from "../../core/store/unspacedText";
+import { endsInUnspacedScript, insertSpaces } from "../../core/store/unspacedText";
 import type { AiContext } from "./aiContext";
 import { AiError, codedError } from "./aiError";
 import { allowedAccounts, requireAllowed } from "./allowed";
@@ -47,9 +47,9 @@ export async function askInbox(
     );
   }
   const accounts = index.accounts(accountId);
-  const near = (await index.find(question, accounts, MATCHES, SCORE_MIN)) ?? [];
-  const needsKeywords = near.length === 0 || NON_LATIN_LETTER.test(question);
-  const found = needsKeywords ? hitsFirst(byKeywords(ai, index, question, accountId), near) : near;
+  const similar = (await index.find(question, accounts, MATCHES, SCORE_MIN)) ?? [];
+  const needsKeywords = similar.length === 0 || NON_LATIN_LETTER.test(question);
+  const found = needsKeywords ? mergeMatches(byKeywords(ai, index, question, accountId), similar) : similar;
   if (!index.isBuilding && index.isBehind(accounts)) index.schedule(CATCH_UP_MS);
 
   await fetchBodies(
@@ -64,11 +64,11 @@ export async function askInbox(
     answer: "",
     sources: read.map(({ message }) => message),
     provider: "local",
-    usedEmbeddings: near.length > 0,
+    usedEmbeddings: similar.length > 0,
     searchOnly: true,
     matches: read.map(toMatch),
   };
-  await ai.routes.ready();
+  await ai.currentRouter.waitForRegistration();
   if (!index.canAnswer()) return mailOnly;
   if (read.length === 0) return { ...mailOnly, searchOnly: false };
   try {
@@ -101,8 +101,8 @@ async function answerFrom(ai: AiContext, question: string, mail: readonly FoundM
   return { answer, sources: ai.store.getMessages(sources), provider };
 }
 
-function hitsFirst(hits: FoundMail[], near: FoundMail[]): FoundMail[] {
-  const all = [...hits.slice(0, KEYWORD_MATCHES), ...near, ...hits.slice(KEYWORD_MATCHES)];
+function mergeMatches(hits: FoundMail[], similar: FoundMail[]): FoundMail[] {
+  const all = [...hits.slice(0, KEYWORD_MATCHES), ...similar, ...hits.slice(KEYWORD_MATCHES)];
   return all
     .filter(({ message }, at) => all.findIndex((other) => other.message.id === message.id) === at)
     .slice(0, MATCHES);
@@ -121,6 +121,6 @@ export function questionKeywords(question: string): string[] {
     .toLowerCase()
     .replace(/[^\p{L}\p{M}\p{N}\s@.-]/gu, " ")
     .split(/\s+/)
-    .filter((word) => word.length > (endsUnspaced(word) ? 1 : 2) && !STOP_WORDS.has(word));
+    .filter((word) => word.length > (endsInUnspacedScript(word) ? 1 : 2) && !STOP_WORDS.has(word));
   return [...new Set(words)].slice(0, 8);
 }

@@ -96,7 +96,7 @@ export class AiRouter {
       this.recordUsage(call.feature, provider.id, startedAt, { model: provider.model, error });
       if (provider !== this.direct) throw error;
       this.markFailure(error);
-      // The failure has put the user's own provider out of use, so that the gateway is next.
+      // The user's own provider is skipped for now, so this call goes to the gateway.
       if (!this.healthy && this.options.gateway && this.options.fallbackToNuvelo && error.retryable) {
         return this.run(call);
       }
@@ -163,7 +163,7 @@ async function completeWithin(
   provider: AiProvider,
   call: AiCall,
 ): Promise<AiCompletion> {
-  const { isBrief, isPartial, ...prompt } = buildPrompt(call, window);
+  const { mayBeCutOff, isPartial, ...prompt } = buildPrompt(call, window);
   let completion: AiCompletion;
   try {
     const { tier = prompt.tier, task, signal } = call;
@@ -174,7 +174,7 @@ async function completeWithin(
     if (canShrink) return completeWithin(Math.floor(window / 2), provider, call);
     throw error;
   }
-  if (completion.isCutOff && !isBrief) {
+  if (completion.isCutOff && !mayBeCutOff) {
     throw new AiError("invalid", "The AI's answer was too long and was cut off. Try it with less text.");
   }
   return { ...completion, isPartial };

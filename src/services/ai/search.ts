@@ -8,8 +8,8 @@ import { heuristicSearchSpec, parseSearchSpec } from "./searchSpec";
 
 /** Search in everyday words: the query is parsed into conditions that the user can correct, then run. */
 
-const EXACT_RESULTS = 200;
-const MEANT_RESULTS = 30;
+const EXACT_RESULTS_MAX = 200;
+const SIMILAR_RESULTS_MAX = 30;
 const SCORE_MIN = 0.35;
 
 /** SQL patterns for names and types of files. */
@@ -60,14 +60,14 @@ export async function runSearch(
     folderRole: folder,
     attachmentPatterns: attachmentType && ATTACHMENT_PATTERNS[attachmentType],
     accountId,
-    limit: EXACT_RESULTS,
+    limit: EXACT_RESULTS_MAX,
   });
   if (!spec.terms?.trim()) return exact;
   const known = new Set(exact.map(({ id }) => id));
-  const meant = await index
-    .find(spec.terms, index.accounts(accountId), MEANT_RESULTS, SCORE_MIN)
+  const similar = await index
+    .find(spec.terms, index.accounts(accountId), SIMILAR_RESULTS_MAX, SCORE_MIN)
     .catch(() => null);
-  const further = (meant ?? []).map(({ message }) => message);
+  const further = (similar ?? []).map(({ message }) => message);
   return [...exact, ...further.filter((message) => !known.has(message.id) && fits(message, spec))];
 }
 

@@ -24,9 +24,9 @@ export function aiStatus(ai: AiContext, index: InboxIndex): AiStatusView {
   return {
     enabled,
     mode,
-    ...ai.routes.current().describe(),
+    ...ai.currentRouter.get().describe(),
     gatewayUrl,
-    gatewayRegistered: ai.routes.token.get() !== null,
+    gatewayRegistered: ai.currentRouter.token.get() !== null,
     keys: Object.fromEntries(PROVIDERS.map(hasKey)),
     index: index.status(),
     accounts: Object.fromEntries(
@@ -66,7 +66,7 @@ export async function aiRuntime(
 }
 
 function whoAnswers(
-  { preferences, routes }: AiContext,
+  { preferences, currentRouter }: AiContext,
   local: LocalAi,
 ): Pick<AiRuntimeView, "provider" | "model" | "endpoint"> {
   const { mode, byok, local: settings, gatewayUrl } = preferences;
@@ -84,6 +84,6 @@ function whoAnswers(
       ? { provider: "ollama", model: settings.ollamaModel || null, endpoint: settings.ollamaUrl }
       : { provider: "local", model: local.chatSpec().name, endpoint: "this-pc" };
   }
-  const { provider, model } = routes.current().describe();
+  const { provider, model } = currentRouter.get().describe();
   return { provider, model, endpoint: gatewayUrl };
 }

@@ -8,7 +8,7 @@ import type {
   TranslateRequest,
 } from "../../common/records/ai";
 import { nowIso } from "../../core/ids";
-import { quotedContent } from "../../engine/mail/content";
+import { loadQuotedContent } from "../../engine/mail/content";
 import type { AiContext } from "./aiContext";
 import { AiError } from "./aiError";
 import { requireAllowed } from "./allowed";
@@ -20,7 +20,7 @@ import { stylePrompt } from "./writingStyle";
 
 /** Help with one conversation: what it says, what to answer, and how to say it. */
 
-const ANSWERED_MESSAGES = 6;
+const DRAFT_CONTEXT_MESSAGES_MAX = 6;
 
 /** Asks a model only when there is new mail since the stored summary. */
 export async function summarize(
@@ -31,7 +31,7 @@ export async function summarize(
 ): Promise<AiSummary> {
   requireAllowed(ai.store, "summary", accountId);
   // Before any download, so that a slow one can't make an older summary pass for the newest.
-  const signal = unasked ? ai.routes.unaskedSummaries.untilReplaced() : undefined;
+  const signal = unasked ? ai.currentRouter.automaticSummaries.replaceNewest() : undefined;
   const reading = { askedAbout: unasked ? undefined : messageId };
   const { thread, messages, isComplete } = await threadFor(ai.engine, threadId, accountId, reading);
   const newest = messages.at(-1);
@@ -62,11 +62,12 @@ export async function draft(ai: AiContext, { accountId, messageId, instruction }
   const answered = messageId ? ai.store.getMessage(messageId) : null;
   // The reply may be sent from a different account than the one that received the mail.
   if (answered) requireAllowed(ai.store, "draft", answered.accountId);
-  if (answered) await quotedContent(ai.engine, answered.id);
+  if (answered) await loadQuotedContent(ai.engine, answered.id);
   const reading = { askedAbout: messageId, isForLetter: true };
   const thread =
     answered &&
-    (await threadFor(ai.engine, answered.threadId, answered.accountId, reading, ANSWERED_MESSAGES)).thread;
+    (await threadFor(ai.engine, answered.threadId, answered.accountId, reading, DRAFT_CONTEXT_MESSAGES_MAX))
+      .thread;
   return textResult(
     await ai.ask({
       feature: "draft",

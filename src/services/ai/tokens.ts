@@ -10,4 +10,4 @@ export function estimateTokens(text: string): number {
 const PIECES = /[a-z]{1,4}|\n+|[^\sa-z]/gi;
 
 /** A generous estimate of the tokens in any text, for context windows that must not overflow. */
-export const tokensAtMost = (text: string): number => text.match(PIECES)?.length ?? 0;
+export const tokenUpperBound = (text: string): number => text.match(PIECES)?.length ?? 0;

@@ -9,11 +9,11 @@ import { parseStyle } from "./prompts/answers";
 /** How the user writes from each account, learned from their sent mail and used when a model writes for them. */
 
 const SENT_MESSAGES = 40;
-const TELLING_LENGTH = 40;
+const SAMPLE_LENGTH_MIN = 40;
 const SAMPLES_MAX = 25;
 const SAMPLES_MIN = 3;
 /** Larger messages are mostly attachments, and not worth downloading for their text. */
-const DOWNLOADED_BYTES = 1024 * 1024;
+const DOWNLOAD_BYTES_MAX = 1024 * 1024;
 
 const styleKey = (accountId: string) => `ai.style.${accountId}`;
 
@@ -45,7 +45,7 @@ export async function learnStyle(ai: AiContext, accountId: string): Promise<Styl
 async function downloadNewest({ store, engine }: AiContext, ids: string[]): Promise<boolean> {
   const messages = store
     .getMessages(ids.slice(0, 5 * SENT_MESSAGES))
-    .filter(({ size }) => size <= DOWNLOADED_BYTES)
+    .filter(({ size }) => size <= DOWNLOAD_BYTES_MAX)
     .slice(0, SENT_MESSAGES);
   await fetchBodies(engine, messages);
   return store.getMessages(messages.map(({ id }) => id)).every(({ bodyCached }) => bodyCached);
@@ -62,7 +62,7 @@ async function sentTexts(ai: AiContext, ids: string[]): Promise<string[]> {
     const whole = message?.bodyCached && storedText(ai.engine, message, { isForLetter: true });
     if (!whole) continue;
     const text = withoutHistory(whole);
-    if (text.length > TELLING_LENGTH) texts.push(text);
+    if (text.length > SAMPLE_LENGTH_MIN) texts.push(text);
     if (++read === SENT_MESSAGES || texts.length === SAMPLES_MAX) break;
   }
   return texts;

@@ -2,7 +2,7 @@ import { errorText } from "../../common/errors";
 import type { Folder } from "../../common/records/accounts";
 import { DAY_MS } from "../../common/time";
 import type { EngineContext } from "../../engine/context";
-import { notMovedAway } from "../../engine/mail/serverOnlyMail";
+import { withoutMovedOut } from "../../engine/mail/serverOnlyMail";
 import {
   AUTO_DELETE_DAYS,
   autoDeleteFolders,
@@ -43,7 +43,7 @@ export class AutoDeleteRun {
 
   /** The stored roles may be out of date, so the server's list decides. */
   private async currentFolders(): Promise<Folder[]> {
-    const listed = await this.context.worker(this.accountId).remoteFolders();
+    const listed = await this.context.worker(this.accountId).listServerFolders();
     const roles = new Map(listed.map(({ remoteId, role }) => [remoteId, role]));
     return this.context.store
       .listFolders(this.accountId)
@@ -105,7 +105,7 @@ export class AutoDeleteRun {
   private async deleteBatch(folder: Folder, batch: number[], uidValidity: number | null): Promise<number[]> {
     const { context, accountId } = this;
     const { store } = context;
-    const uids = notMovedAway(store, folder, batch);
+    const uids = withoutMovedOut(store, folder, batch);
     const ids = uids.flatMap((uid) => store.findByRemoteId(folder.id, String(uid)) ?? []);
     store.setFlags(ids, { deleted: true });
     context.refreshFolder(accountId, folder.id);

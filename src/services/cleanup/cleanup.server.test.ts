@@ -30,7 +30,7 @@ afterEach(() => program.close());
 
 const check = async () => {
   program.store.setKv(`autoDeleteLast:${account.id}`, 0);
-  await new AutoDeleteService(program.context).check();
+  await new AutoDeleteService(program.context).cleanDueAccounts();
 };
 const subjectsIn = async (folder: string) =>
   (await readMailbox(servers, user, folder)).map(({ raw }) => /Subject: (.*)\r/.exec(raw)![1]);

@@ -17,7 +17,7 @@ const lastKey = (accountId: string) => `autoDeleteLast:${accountId}`;
 const logKey = (accountId: string) => `autoDeleteLog:${accountId}`;
 const LOG_LINES = 30;
 
-/** Empties Trash and Spam of old mail, for the accounts whose owner wants it. */
+/** Deletes old mail from Trash and Spam, in the accounts for which the user has turned this on. */
 export class AutoDeleteService implements EngineService {
   private timers: NodeJS.Timeout[] = [];
   private readonly running = new Set<string>();
@@ -25,9 +25,9 @@ export class AutoDeleteService implements EngineService {
   constructor(private readonly context: EngineContext) {}
 
   start(): void {
-    const check = () => inBackground(() => this.check());
+    const cleanDueAccounts = () => inBackground(() => this.cleanDueAccounts());
     const { delayMs = FIRST_DELAY_MS } = this.context.deps.testOverrides?.autoDelete ?? {};
-    this.timers = [setTimeout(check, delayMs), setInterval(check, CHECK_INTERVAL_MS)];
+    this.timers = [setTimeout(cleanDueAccounts, delayMs), setInterval(cleanDueAccounts, CHECK_INTERVAL_MS)];
   }
 
   stop(): void {
@@ -50,7 +50,7 @@ export class AutoDeleteService implements EngineService {
     return this.mode(account);
   }
 
-  async check(): Promise<void> {
+  async cleanDueAccounts(): Promise<void> {
     for (const account of this.context.store.listAccounts()) {
       if (this.isDue(account)) await this.clean(account);
     }

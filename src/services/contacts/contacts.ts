@@ -15,7 +15,7 @@ import { readTextFile } from "./readTextFile";
 
 const EXPORT = { name: "Nuvelo Mail contacts.vcf", filters: [{ name: "vCard", extensions: ["vcf"] }] };
 const IMPORT = { filters: [{ name: "vCard, CSV", extensions: ["vcf", "vcard", "csv"] }] };
-const IMPORT_MAX_BYTES = 25 * 1024 * 1024;
+const IMPORT_BYTES_MAX = 25 * 1024 * 1024;
 
 /** Syncs, imports, exports and removes the contacts in the user's address books. */
 export function contactsFeature(context: EngineContext) {
@@ -73,7 +73,7 @@ export function contactsFeature(context: EngineContext) {
         async importFile() {
           const [path] = await deps.desktop.dialogs.openFiles(IMPORT);
           if (!path) return null;
-          if ((await stat(path)).size > IMPORT_MAX_BYTES)
+          if ((await stat(path)).size > IMPORT_BYTES_MAX)
             return { imported: 0, skipped: 0, error: "too-big" };
           return importText(basename(path), await readTextFile(path, store.getSettings().locale));
         },
@@ -108,20 +108,20 @@ async function removeContacts(
   const accountIds = store.listAccounts().map(({ id }) => id);
   switch (scope.kind) {
     case "imported":
-      return book.clearContacts({ accountId: null, source: "import" });
+      return book.removeContactsInSteps({ accountId: null, source: "import" });
     case "account": {
       const { accountId } = scope;
       if (!accountIds.includes(accountId)) return 0;
-      return sync.turnOffAndClear([accountId], () => book.clearContacts({ accountId }));
+      return sync.turnOffAndClear([accountId], () => book.removeContactsInSteps({ accountId }));
     }
     case "synced":
       return sync.turnOffAndClear(accountIds, async () => {
         let removed = 0;
-        for (const source of SYNCED_SOURCES) removed += await book.clearContacts({ source });
+        for (const source of SYNCED_SOURCES) removed += await book.removeContactsInSteps({ source });
         return removed;
       });
     case "all":
-      return sync.turnOffAndClear(accountIds, () => book.clearContacts({}));
+      return sync.turnOffAndClear(accountIds, () => book.removeContactsInSteps({}));
     default:
       throw new Error("It is not said which contacts to remove");
   }

@@ -51,7 +51,7 @@ export async function syncCardDav({ db, password, fetch }: ContactSyncDeps, run:
   signal.throwIfAborted();
   for (const collection of db.book.collections(account.id, "carddav")) {
     if (marks[collection]) continue;
-    await db.book.clearContacts({ accountId: account.id, source: "carddav", collection });
+    await db.book.removeContactsInSteps({ accountId: account.id, source: "carddav", collection });
     signal.throwIfAborted();
   }
   db.book.setSync(account.id, "carddav", { state: { home, books: marks } });

@@ -62,10 +62,10 @@ export class FeatureBoard {
   }
 
   similar(title: string): Promise<BoardAnswer<FeatureRequestItem[]>> {
-    return wrapped(async () => {
+    return toBoardAnswer(async () => {
       if (title.trim().length < TITLE_MIN) return [];
       const query = encodeURIComponent(title.slice(0, TITLE_MAX).replace(/\p{Surrogate}/gu, "\ufffd"));
-      const { items } = (await this.succeed("GET", `/similar?q=${query}`)).body;
+      const { items } = (await this.requestOk("GET", `/similar?q=${query}`)).body;
       const known = Array.isArray(items) ? items.map(readItem).filter((item) => item !== null) : [];
       return known.slice(0, ITEMS_MAX);
     });
@@ -77,10 +77,10 @@ export class FeatureBoard {
     email,
     website,
   }: FeatureRequestInput): Promise<BoardAnswer<FeatureRequestOutcome>> {
-    return wrapped(async () => {
+    return toBoardAnswer(async () => {
       const trimmed = email?.trim();
       const input = { title, details, website, source: "desktop", ...(trimmed && { email: trimmed }) };
-      const reply = await this.ask("POST", "", input);
+      const reply = await this.request("POST", "", input);
       const { status, body } = reply;
       const message = (otherwise: string) => messageOf(body) ?? otherwise;
       if (status === 201) return { kind: "created", request: readItem(body.request) };
@@ -97,18 +97,18 @@ export class FeatureBoard {
   unvote = (id: string) => this.changeVote("DELETE", id);
 
   private changeVote(method: string, id: string): Promise<BoardAnswer<{ votes: number; voted: boolean }>> {
-    return wrapped(async () =>
-      VOTES.parse((await this.succeed(method, `/${encodeURIComponent(id)}/vote`, {})).body),
+    return toBoardAnswer(async () =>
+      VOTES.parse((await this.requestOk(method, `/${encodeURIComponent(id)}/vote`, {})).body),
     );
   }
 
-  private async succeed(method: string, path: string, body?: object): Promise<Reply> {
-    const reply = await this.ask(method, path, body);
+  private async requestOk(method: string, path: string, body?: object): Promise<Reply> {
+    const reply = await this.request(method, path, body);
     if (reply.status !== 200) throw new BoardRefusal(reply);
     return reply;
   }
 
-  private async ask(method: string, path: string, input?: object): Promise<Reply> {
+  private async request(method: string, path: string, input?: object): Promise<Reply> {
     const voterId = this.ensureVoterId();
     const response = await fetch(this.root + path, {
       method,
@@ -131,7 +131,7 @@ export class FeatureBoard {
 }
 
 /** Failures are returned as results, since the window tells them apart by their status. */
-async function wrapped<T>(work: () => Promise<T>): Promise<BoardAnswer<T>> {
+async function toBoardAnswer<T>(work: () => Promise<T>): Promise<BoardAnswer<T>> {
   try {
     return { ok: true, value: await work() };
   } catch (error) {

@@ -26,7 +26,7 @@ const read = async (path: string, offset?: number, length?: number) => {
 
 it("reads a draft's attachment, whole or in part, and no other file", async () => {
   const files = new ComposeFiles(program.context);
-  const kept = await files.keep("kept.txt", Buffer.from("0123456789"));
+  const kept = await files.saveEncrypted("kept.txt", Buffer.from("0123456789"));
   const [attached, secret] = [put("attached.txt"), put("secret.txt")];
   const draft = program.engine.compose.newDraft("me");
   const attachments = [{ filename: "a", mimeType: "a/b", path: attached }];

@@ -2,7 +2,7 @@ import { open, stat } from "node:fs/promises";
 import { resolve, sep } from "node:path";
 import { Refusal } from "../../common/codedError";
 import type { EngineContext } from "../../engine/context";
-import { composeFolder, readKept } from "../../engine/letters/composeFiles";
+import { composeFolder, readEncryptedFile } from "../../engine/letters/composeFiles";
 
 const WHOLE_MAX = 25 * 1024 * 1024;
 const SLICE_MAX = 8 * 1024 * 1024;
@@ -22,7 +22,7 @@ export async function readComposeFile(
   if (!isAttached) throw new Refusal("not-a-file");
   const info = await stat(file);
   if (!info.isFile()) throw new Refusal("not-a-file");
-  const kept = await readKept(context, file);
+  const kept = await readEncryptedFile(context, file);
   const size = kept?.length ?? info.size;
   if (!range && size > WHOLE_MAX) throw new Refusal("too-big");
 

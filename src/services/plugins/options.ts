@@ -32,7 +32,7 @@ export interface PluginSettings {
   openExternalLog?: string | null;
 }
 
-/** The other features that plug-ins work through, like the window does. */
+/** The features that plug-ins use, just as the window does. */
 export interface PluginDependencies {
   messages: Pick<Handlers["messages"], "setFlags" | "archive" | "trash" | "spam" | "move">;
   tracking: Handlers["tracking"];

@@ -8,8 +8,8 @@ import type { PageRequest, PageResponse } from "../../desktop/desktop";
 import { type EngineContext, type EngineService, inBackground } from "../../engine/context";
 import { PluginAccount } from "./account/account";
 import { AccountSync } from "./account/accountSync";
-import { type Broker, idOf, refusal } from "./api/broker";
-import { createBroker } from "./api/methods";
+import { type Broker, errorAnswer, idOf } from "./api/broker";
+import { createBroker } from "./api/createBroker";
 import { secretsRef } from "./api/secrets";
 import { signInPartition } from "./api/signIn";
 import { BackgroundFrames } from "./host/backgroundFrames";
@@ -20,7 +20,6 @@ import { OutgoingLetters } from "./host/outgoingLetters";
 import { PluginPages } from "./host/pages";
 import { runCommand } from "./host/runCommand";
 import { Schedules } from "./host/schedules";
-import { Installation } from "./install";
 import { messageMeta } from "./mailView";
 import {
   DEFAULT_IDENTITY_URL,
@@ -29,6 +28,7 @@ import {
   type PluginSettings,
 } from "./options";
 import { PluginFiles } from "./package/pluginFiles";
+import { PluginInstaller } from "./pluginInstaller";
 import type { CreatePluginHost } from "./plugins";
 import { Catalogue } from "./registry/catalogue";
 import { RegistryDocuments } from "./registry/documents";
@@ -40,10 +40,13 @@ const MINUTE = 60_000;
 const BEFORE_SEND_MS = 5000;
 
 /** For builds that run plug-ins. */
-export function pluginHostWith({ trustFile, ...settings }: PluginSettings & { trustFile: string | null }) {
+export function createPluginHostFactory({
+  trustFile,
+  ...settings
+}: PluginSettings & { trustFile: string | null }) {
   const trust = resolveTrustedKeys(trustFile);
-  const make: CreatePluginHost = (context, neighbours) =>
-    new PluginHost(context, { ...settings, trust }, neighbours);
+  const make: CreatePluginHost = (context, dependencies) =>
+    new PluginHost(context, { ...settings, trust }, dependencies);
   return make;
 }
 
@@ -64,7 +67,7 @@ export class PluginHost implements EngineService {
   private readonly catalogue: Catalogue;
   private readonly killSwitch: KillSwitch;
   private readonly files: PluginFiles;
-  private readonly installation: Installation;
+  private readonly installer: PluginInstaller;
   private readonly account: PluginAccount;
   private readonly sync: AccountSync;
   private readonly broker: Broker;
@@ -73,7 +76,7 @@ export class PluginHost implements EngineService {
   constructor(
     private readonly context: EngineContext,
     private readonly settings: PluginSettings,
-    private readonly neighbours: PluginDependencies,
+    private readonly dependencies: PluginDependencies,
   ) {
     const { store, secrets, emit, deps } = context;
     const { desktop, lock, window } = deps;
@@ -90,7 +93,7 @@ export class PluginHost implements EngineService {
       store,
       emit,
       this.statistics,
-      neighbours.ai,
+      dependencies.ai,
       this.frames,
       appVersion,
     );
@@ -99,8 +102,8 @@ export class PluginHost implements EngineService {
     this.schedules = new Schedules(store, this.installed, this.hooks, this.failures, isLocked);
     const checkMs = settings.hookTimeoutMs ?? BEFORE_SEND_MS;
     this.letters = new OutgoingLetters(this.installed, this.hooks, this.failures, this.frames, checkMs);
-    neighbours.letters.sending.hook = this.letters;
-    this.pages = new PluginPages(this.installed.get, sdk, (id) => this.failures.floodedWithFiles(id));
+    dependencies.letters.sending.hook = this.letters;
+    this.pages = new PluginPages(this.installed.get, sdk, (id) => this.failures.recordFileFlood(id));
     this.documents = new RegistryDocuments(registryUrl, trust.registryPublicKeyPem);
     this.catalogue = new Catalogue(store, this.documents, appVersion);
     this.killSwitch = new KillSwitch(store, this.installed, this.documents);
@@ -108,7 +111,7 @@ export class PluginHost implements EngineService {
     const onChange = () => emit("plugins:account", this.account.state());
     this.account = new PluginAccount(store, secrets, desktop, { registryUrl, identityUrl, onChange });
     const { installed, files, catalogue, documents, killSwitch, account, hooks, failures } = this;
-    this.installation = new Installation({
+    this.installer = new PluginInstaller({
       installed,
       files,
       catalogue,
@@ -123,43 +126,43 @@ export class PluginHost implements EngineService {
     this.sync = new AccountSync(store, {
       account,
       installed,
-      installation: this.installation,
+      installer: this.installer,
       catalogue,
       killSwitch,
       appVersion,
       setEnabled: (id, enabled) => this.setEnabled(id, enabled),
       onChange,
     });
-    this.broker = createBroker(context, settings, neighbours, {
+    this.broker = createBroker(context, settings, dependencies, {
       installed,
       hooks,
       failures,
       account,
-      valueChanged: (id, key) => {
-        if (installed.get(id)?.manifest.syncStorage?.includes(key)) this.sync.changed(id);
+      onValueChanged: (id, key) => {
+        if (installed.get(id)?.manifest.syncStorage?.includes(key)) this.sync.recordChange(id);
       },
     });
   }
 
   /** The requests of the window. */
   requests(): Omit<Handlers["plugins"], "readComposeFile"> {
-    const { installed, installation, hooks, failures, catalogue, killSwitch, account, sync } = this;
+    const { installed, installer, hooks, failures, catalogue, killSwitch, account, sync } = this;
     return {
       list: installed.list,
-      inspectPackage: (path) => installation.inspectPackage(path),
-      inspectFolder: (path) => installation.inspectFolder(path),
-      inspectCatalog: (id) => installation.inspectCatalog(id),
+      inspectPackage: (path) => installer.inspectPackage(path),
+      inspectFolder: (path) => installer.inspectFolder(path),
+      inspectCatalog: (id) => installer.inspectCatalog(id),
       install: (token) => this.install(token),
-      cancelInstall: (token) => installation.cancel(token),
+      cancelInstall: (token) => installer.cancel(token),
       uninstall: (id) => this.uninstall(id),
-      setEnabled: (id, enabled) => this.userSetsEnabled(id, enabled),
+      setEnabled: (id, enabled) => this.setEnabledByUser(id, enabled),
       setPermission: (id, permission, granted) => installed.setPermission(id, permission, granted),
       welcome: (id, surface) => this.welcome(id, surface),
       rpc: (id, request, context) => this.answer(id, request, context),
       hookResult: (id, answer) => hooks.answer(id, answer),
       frameRemoved: (id, offence) => {
         this.frames.markStopped(id);
-        failures.frameRemoved(id, offence);
+        failures.recordFrameRemoval(id, offence);
       },
       commands: () => installed.commands(),
       runCommand: (id, command, context) => runCommand({ installed, hooks, failures }, id, command, context),
@@ -237,7 +240,7 @@ export class PluginHost implements EngineService {
   /** Returns the plug-in as it is afterwards. */
   recordPageHang(pluginId: string): PluginRecord | null {
     const plugin = this.installed.get(pluginId);
-    if (plugin) this.failures.hungThePage(plugin);
+    if (plugin) this.failures.recordPageHang(plugin);
     return this.installed.get(pluginId);
   }
 
@@ -248,12 +251,12 @@ export class PluginHost implements EngineService {
       this.frames.markRunning(pluginId);
       this.sendWaitingLetters();
     }
-    return this.installed.info(plugin);
+    return this.installed.hostInfo(plugin);
   }
 
   private sendWaitingLetters(): void {
-    if (this.letters.wanted() && this.letters.ready()) {
-      inBackground(() => this.neighbours.letters.scheduled.tick());
+    if (this.letters.isWanted() && this.letters.isReady()) {
+      inBackground(() => this.dependencies.letters.scheduled.tick());
     }
   }
 
@@ -261,16 +264,19 @@ export class PluginHost implements EngineService {
     const plugin = this.installed.get(pluginId);
     if (this.failures.isMuted(pluginId)) {
       const message = "Plugin made the window stop responding";
-      return refusal(idOf(request), { code: RPC_ERRORS.PLUGIN_DISABLED, message });
+      return errorAnswer(idOf(request), { code: RPC_ERRORS.PLUGIN_DISABLED, message });
     }
     if (plugin) return this.broker.answer(request, { plugin, ...context });
-    return refusal(idOf(request), { code: RPC_ERRORS.PLUGIN_DISABLED, message: "Plugin is not installed" });
+    return errorAnswer(idOf(request), {
+      code: RPC_ERRORS.PLUGIN_DISABLED,
+      message: "Plugin is not installed",
+    });
   }
 
   private async install(token: string): Promise<PluginRecord> {
-    const plugin = await this.installation.install(token);
+    const plugin = await this.installer.install(token);
     this.resetFailures(plugin.id);
-    this.sync.changed(plugin.id);
+    this.sync.recordChange(plugin.id);
     return plugin;
   }
 
@@ -280,18 +286,18 @@ export class PluginHost implements EngineService {
     this.installed.remove(plugin);
     this.schedules.deleteLastRuns(plugin);
     this.context.secrets.delete(secretsRef(id));
-    this.sync.removed(plugin);
+    this.sync.recordRemoval(plugin);
     await Promise.all([
       this.files.removeOthers(id),
       this.context.deps.desktop.clearPartition(signInPartition(id)),
     ]);
   }
 
-  private userSetsEnabled(id: string, enabled: boolean): PluginRecord | null {
+  private setEnabledByUser(id: string, enabled: boolean): PluginRecord | null {
     const before = this.installed.get(id);
     if (before?.source === "store" && enabled && !before.enabled) this.account.requireSignedIn();
     const after = this.setEnabled(id, enabled);
-    if (after && before?.enabled !== enabled) this.sync.changed(id);
+    if (after && before?.enabled !== enabled) this.sync.recordChange(id);
     return after;
   }
 
@@ -301,8 +307,8 @@ export class PluginHost implements EngineService {
   }
 
   private resetFailures(id: string): void {
-    this.failures.forgive(id);
-    this.pages.forgive(id);
+    this.failures.reset(id);
+    this.pages.resetBudget(id);
   }
 
   private messageOpened(messageId: string | null): void {

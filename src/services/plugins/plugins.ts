@@ -5,19 +5,19 @@ import { readComposeFile } from "./composeFile";
 import type { PluginDependencies } from "./options";
 import type { PluginHost } from "./pluginHost";
 
-export type CreatePluginHost = (context: EngineContext, neighbours: PluginDependencies) => PluginHost;
+export type CreatePluginHost = (context: EngineContext, dependencies: PluginDependencies) => PluginHost;
 
 /** Third-party plug-ins. Most builds don't run them: the window checks, and then hides the feature. */
 export function pluginsFeature(
   context: EngineContext,
-  neighbours: PluginDependencies,
+  dependencies: PluginDependencies,
   createPluginHost?: CreatePluginHost,
 ) {
-  const host = createPluginHost?.(context, neighbours) ?? null;
+  const host = createPluginHost?.(context, dependencies) ?? null;
   const plugins: Partial<Handlers["plugins"]> = {
     ...host?.requests(),
     readComposeFile: (path, range) => readComposeFile(context, path, range),
   };
-  const subject = { services: host ? [host] : [], requests: { plugins } } satisfies Feature;
-  return { ...subject, host };
+  const feature = { services: host ? [host] : [], requests: { plugins } } satisfies Feature;
+  return { ...feature, host };
 }

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { DrawingNote, Suspect } from "../../common/records/drawing";
+import type { DrawingNote, Suspect } from "../../common/records/suspects";
 import type { PageLoss } from "../../desktop/desktop";
 import { Blame } from "./blame";
 

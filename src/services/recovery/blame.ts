@@ -1,4 +1,4 @@
-import type { Suspect } from "../../common/records/drawing";
+import type { Suspect } from "../../common/records/suspects";
 import type { PageLoss } from "../../desktop/desktop";
 
 const isSame = (a: Suspect, b: Suspect) => a.kind === b.kind && a.id === b.id;

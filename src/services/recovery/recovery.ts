@@ -1,4 +1,4 @@
-import type { Recovery, Suspect } from "../../common/records/drawing";
+import type { Recovery, Suspect } from "../../common/records/suspects";
 import { textToHtml } from "../../common/textToHtml";
 import { newId } from "../../core/ids";
 import type { PageDelay, PageLoss } from "../../desktop/desktop";
@@ -57,7 +57,7 @@ class PageRecovery implements EngineService {
   onPageDelayed({ cause, note, busyMs }: PageDelay): void {
     // Between two slow frames of an animation the page's script is free, as if only the painting were stuck.
     const loss = { cause: cause === "painting" ? "layout" : cause, note } as const;
-    // A new judge remembers no suspects, so an honest mail isn't blamed for being open at several delays.
+    // A new `Blame` remembers no suspects, so an honest mail isn't blamed for being open at several delays.
     const culprit = new Blame().findCulprit(loss);
     // The user's own letters, and mail that the user has chosen to see in full, may take their time.
     if (culprit?.kind !== "mail" || culprit.isQuote || culprit.isWhole) return;
@@ -91,7 +91,7 @@ class PageRecovery implements EngineService {
     if (!draft) return others;
     const html = textToHtml(draft.text);
     const copy = this.letters.drafts.put({ ...draft, id: newId(), html, remoteDraftId: null, sendAt: null });
-    this.letters.drafts.listChanged(copy.accountId);
+    this.letters.drafts.refreshDraftList(copy.accountId);
     return [...others, copy.id];
   }
 

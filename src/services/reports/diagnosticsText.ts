@@ -6,7 +6,7 @@ import type { AccountDiagnostics } from "../../engine/accounts/diagnostics";
 
 const OUTBOX_ROWS_MAX = 20;
 
-export interface Facts {
+export interface DiagnosticFacts {
   at: string;
   context: ReportContext;
   app: { version: string; development: boolean; engine: string; locale: string; channel: string };
@@ -17,7 +17,7 @@ export interface Facts {
 }
 
 /** The diagnostics attached to a problem report, before redaction. */
-export function diagnosticsText({ at, context, app, os, accounts, updates, log }: Facts): string {
+export function diagnosticsText({ at, context, app, os, accounts, updates, log }: DiagnosticFacts): string {
   const memory = os.memoryGb ? ` · ${os.memoryGb} GB memory` : "";
   const offered = updates.version ? ` · offered ${updates.version}` : "";
   const failure = updates.error ? ` · error: ${updates.error}` : "";

@@ -14,7 +14,7 @@ import { dataUrl } from "../../core/files/dataUrl";
 import { nowIso } from "../../core/ids";
 import { failureNote } from "../../core/redact/failureNote";
 import { type RedactionContext, redact } from "../../core/redact/redact";
-import { inTurns } from "../../core/turns";
+import { processInTurns } from "../../core/turns";
 import { diagnosticAccounts, privateValues } from "../../engine/accounts/diagnostics";
 import { type EngineContext, type EngineService, inBackground } from "../../engine/context";
 import type { Feature } from "../../engine/feature";
@@ -34,11 +34,11 @@ import { encodeScreenshot, type Screenshot } from "./screenshot";
 
 const LOG_LINES = 200;
 const REDACT_BATCH = 10;
-/** In characters: with the rest it has to fit into a report. */
+/** In characters. The log has to fit into a report together with the other diagnostics. */
 const LOG_MAX = 150_000;
 const INSTALL_KEY = "reports.installId";
 
-/** Problem reports: shown as they will be sent, sent at once or as soon as the service can be reached. */
+/** Sends problem reports exactly as the user previewed them, and retries those that can't be sent yet. */
 export class Reports implements EngineService {
   private readonly queue: ReportQueue;
   private readonly texts = new HeldItems<string>();
@@ -214,7 +214,7 @@ export class Reports implements EngineService {
 /** Checking hundreds of log lines against hundreds of private folders at once would block the window. */
 async function redactInTurns(text: string, known: RedactionContext): Promise<string> {
   const redacted: string[] = [];
-  await inTurns(text.split("\n"), REDACT_BATCH, (lines) => {
+  await processInTurns(text.split("\n"), REDACT_BATCH, (lines) => {
     redacted.push(redact(lines.join("\n"), known));
   });
   return redacted.join("\n");

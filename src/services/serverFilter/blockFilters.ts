@@ -41,13 +41,13 @@ export class BlockFilters implements ServerFilters, EngineService {
     await Promise.race([this.lastRemoval, sleep(QUIT_WAIT_MS, null, { ref: false })]);
   }
 
-  /** Removes the filter in the background, now, while the account's password is still there. */
+  /** Starts removing the filter at once, while the account's password is still stored. */
   onAccountRemoving(account: Account): void {
     if (filterOnServer(this.recordOf(account.id)) === "no") return;
     this.lastRemoval = this.push(account, [], this.trashOf(account) ?? "") ?? this.lastRemoval;
   }
 
-  listChanged(): void {
+  onBlockListChanged(): void {
     this.schedule(AFTER_CHANGE_MS);
   }
 

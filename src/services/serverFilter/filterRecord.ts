@@ -8,7 +8,7 @@ export interface FilterRecord extends SieveOutcome {
    * look. Push again.
    */
   begun?: boolean;
-  /** The folder that the stored rule files into. */
+  /** The folder that the stored rule moves mail to. */
   trash?: string | undefined;
 }
 

@@ -35,28 +35,28 @@ export class ManageSieveClient {
 
   async connect(): Promise<SieveResponse> {
     const { host, port, security } = this.server;
-    if (security === "tls") await this.secure();
-    else await this.opened(connectPlain({ host, port }), "connect");
+    if (security === "tls") await this.openTlsSocket();
+    else await this.attachSocket(connectPlain({ host, port }), "connect");
     return this.readGreeting();
   }
 
   async startTls(): Promise<void> {
     const { status } = await this.command("STARTTLS");
     if (status !== "OK") throw new Error("STARTTLS refused");
-    await this.secure();
+    await this.openTlsSocket();
     await this.readGreeting();
   }
 
-  private async secure(): Promise<void> {
+  private async openTlsSocket(): Promise<void> {
     const { host, port } = this.server;
     const plain = this.socket;
     const name = isIP(host) ? {} : { servername: host };
     const options = { host, port, minVersion: "TLSv1.2", ...name, ...(plain && { socket: plain }) } as const;
-    await this.opened(connectTls(options), "secureConnect");
+    await this.attachSocket(connectTls(options), "secureConnect");
     this.isEncrypted = true;
   }
 
-  private async opened(socket: Socket, event: "connect" | "secureConnect"): Promise<void> {
+  private async attachSocket(socket: Socket, event: "connect" | "secureConnect"): Promise<void> {
     this.socket = socket;
     await new Promise<void>((resolve, reject) => {
       const timeout = setTimeout(() => reject(new SieveTimeout()), this.server.timeoutMs);
@@ -143,10 +143,10 @@ export class ManageSieveClient {
   private async readLine(): Promise<string> {
     if (!this.reader) throw new Error("ManageSieve is not connected");
     for (let line = ""; ; ) {
-      const part = await this.reader.line();
+      const part = await this.reader.readLine();
       const length = LITERAL.exec(part)?.[1];
       if (length === undefined) return line + part;
-      const text = await this.reader.text(Number(length));
+      const text = await this.reader.readText(Number(length));
       line += `${part.replace(LITERAL, "")}"${text.replace(/[\\"]/g, "\\$&")}"`;
     }
   }

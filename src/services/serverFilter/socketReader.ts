@@ -40,27 +40,27 @@ export class SocketReader {
   }
 
   /** Without its line break. */
-  async line(): Promise<string> {
+  async readLine(): Promise<string> {
     let end = this.received.indexOf("\r\n");
     while (end < 0) {
       await this.waitForData();
       end = this.received.indexOf("\r\n");
     }
-    const line = this.take(end);
+    const readLine = this.take(end);
     this.take(2);
-    return line;
+    return readLine;
   }
 
-  async text(bytes: number): Promise<string> {
+  async readText(bytes: number): Promise<string> {
     while (this.received.length < bytes) await this.waitForData();
     return this.take(bytes);
   }
 
   private take(bytes: number): string {
-    const text = this.received.toString("utf8", 0, bytes);
+    const readText = this.received.toString("utf8", 0, bytes);
     this.received = this.received.subarray(bytes);
     this.responseBytes += bytes;
-    return text;
+    return readText;
   }
 
   private async waitForData(): Promise<void> {

@@ -60,7 +60,7 @@ async function signIn(client: ManageSieveClient, push: SievePush): Promise<Sieve
   return status === "OK" ? null : outcome("error", "auth");
 }
 
-/** Writes only our own rule. The user's scripts and rules stay as they are, and so does which of them are in force. */
+/** Writes only our own rule. The user's scripts and rules stay as they are, active or not. */
 async function putFilter(client: ManageSieveClient, push: SievePush): Promise<SieveOutcome> {
   // A forged address must not keep all others off the server.
   const entries = push.entries.filter(({ pattern }) => fitsInRule(pattern));

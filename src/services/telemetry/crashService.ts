@@ -53,13 +53,18 @@ export class CrashService {
     private readonly development: boolean,
   ) {}
 
-  /** Doesn't report whether the event arrived. */
-  async post(crashEvent: TelemetryEvent, limitMs: number): Promise<void> {
+  /** Resolves whether or not the event arrived. */
+  async post(crashEvent: TelemetryEvent, timeoutMs: number): Promise<void> {
     const headers = { "content-type": "application/x-sentry-envelope" };
-    await send(`${this.endpoint("envelope")}&sentry_version=7`, headers, this.envelope(crashEvent), limitMs);
+    await send(
+      `${this.endpoint("envelope")}&sentry_version=7`,
+      headers,
+      this.envelope(crashEvent),
+      timeoutMs,
+    );
   }
 
-  async postDump(dump: Uint8Array<ArrayBuffer>, limitMs: number): Promise<void> {
+  async postDump(dump: Uint8Array<ArrayBuffer>, timeoutMs: number): Promise<void> {
     const form = new FormData();
     form.set("prod", BRAND);
     form.set("sentry[release]", this.release);
@@ -67,7 +72,7 @@ export class CrashService {
     form.set("upload_file_minidump", new Blob([dump]), "crash.dmp");
     const encoded = new Response(form);
     const headers = { "content-type": encoded.headers.get("content-type")!, "content-encoding": "gzip" };
-    await send(this.endpoint("minidump"), headers, await compress(await encoded.arrayBuffer()), limitMs);
+    await send(this.endpoint("minidump"), headers, await compress(await encoded.arrayBuffer()), timeoutMs);
   }
 
   private endpoint(name: "envelope" | "minidump"): string {
@@ -131,9 +136,9 @@ async function send(
   url: string,
   headers: Record<string, string>,
   body: RequestInit["body"],
-  limitMs: number,
+  timeoutMs: number,
 ) {
-  const signal = AbortSignal.timeout(limitMs);
+  const signal = AbortSignal.timeout(timeoutMs);
   const response = await fetch(url, { method: "POST", headers, body, credentials: "omit", signal }).catch(
     () => null,
   );

@@ -53,10 +53,10 @@ it("sends what the user allows, and never more than fifty errors", async () => {
   telemetry.track("pgp.sign");
   telemetry.track("not a name");
   allow(false, false);
-  telemetry.windowError({ message: "not allowed" });
+  telemetry.reportWindowError({ message: "not allowed" });
   telemetry.stop();
   allow(true, true);
-  for (let n = 0; n < 60; n++) telemetry.windowError({ message: "x" });
+  for (let n = 0; n < 60; n++) telemetry.reportWindowError({ message: "x" });
   await calls(50);
   telemetry.stop();
   await calls(51);

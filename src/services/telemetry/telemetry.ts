@@ -70,7 +70,7 @@ export class Telemetry implements EngineService {
   }
 
   /** Reports an uncaught error from the window. */
-  windowError({ message, stack }: { message?: string; stack?: string }): void {
+  reportWindowError({ message, stack }: { message?: string; stack?: string }): void {
     const text = technicalWords(String(message ?? ""));
     this.report({
       type: "RendererError",

@@ -129,7 +129,7 @@ export class Tracking implements EngineService {
 export function trackingFeature(context: EngineContext) {
   const { store } = context;
   const tracking = new Tracking(context);
-  const subject = {
+  const feature = {
     services: [tracking],
     requests: {
       tracking: {
@@ -142,5 +142,5 @@ export function trackingFeature(context: EngineContext) {
       },
     },
   } satisfies Feature;
-  return { ...subject, tracking };
+  return { ...feature, tracking };
 }

@@ -13,7 +13,7 @@ export interface PollerEvents {
   onEvent(tracked: TrackedMessage, recipient: TrackedRecipient, statusChanged: boolean): void;
 }
 
-/** Asks the tracking service every few seconds what happened to mail that was sent lately. */
+/** Asks the tracking service every few seconds for new events about sent mail. */
 export class TrackingPoller {
   private timer: NodeJS.Timeout | undefined;
   private polling = false;
@@ -70,7 +70,7 @@ export class TrackingPoller {
   }
 }
 
-/** The former product's service held the same events, so its cursor is still valid. */
+/** The legacy product's service had the same events, so its cursor is still valid. */
 function storedCursor(store: MailDb, serviceUrl: string): string | null {
   const isDefault = withoutTrailingSlashes(serviceUrl) === HOSTS.tracking;
   const addresses = [serviceUrl, ...(isDefault ? LEGACY_HOSTS.tracking : [])];

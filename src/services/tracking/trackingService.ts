@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { HOSTS, isLegacyHost, withoutTrailingSlashes } from "../../common/hosts";
+import { HOSTS, isLegacyUrl, withoutTrailingSlashes } from "../../common/hosts";
 import type { TokenTime, TrackingEvent } from "../../common/records/tracking";
 import { readJson } from "../../core/readResponse";
 
@@ -43,7 +43,7 @@ const WIRE_EVENT = z
 
 /** The base URL for requests, from the address in the settings. */
 export function requestBase(serviceUrl: string): string {
-  return withoutTrailingSlashes(isLegacyHost("tracking", serviceUrl) ? HOSTS.tracking : serviceUrl);
+  return withoutTrailingSlashes(isLegacyUrl("tracking", serviceUrl) ? HOSTS.tracking : serviceUrl);
 }
 
 async function post(serviceUrl: string, path: string, body: unknown, apiKey?: string): Promise<Response> {
@@ -65,7 +65,7 @@ export async function registerInstall(serviceUrl: string, installId: string): Pr
   return apiKey;
 }
 
-/** This installation's client for the service that counts how often tracking marks were loaded. */
+/** This installation's client for the tracking service, which records when sent mail is opened or clicked. */
 export class TrackingService {
   constructor(
     readonly serviceUrl: string,

@@ -22,7 +22,7 @@ export class BuildRetries {
   constructor(private readonly store: MailDb) {}
 
   /** Runs `build`, or rejects with the reason of its last failure if it is not due again. */
-  async attempt({ sha512 }: Offer, build: () => Promise<void>, controller: AbortSignal): Promise<void> {
+  async attempt({ sha512 }: Offer, build: () => Promise<void>, signal: AbortSignal): Promise<void> {
     const stored = this.store.getKv<FailedBuild | null>(KEY, null);
     const last = stored?.sha512 === sha512 ? stored : null;
     if (last && (last.tries >= TRIES_MAX || Date.now() - last.at < RETRY_AFTER_MS))
@@ -36,7 +36,7 @@ export class BuildRetries {
         at: Date.now(),
         reason: errorText(error),
       };
-      if (!controller.aborted) this.store.setKv(KEY, failed);
+      if (!signal.aborted) this.store.setKv(KEY, failed);
       throw error;
     }
   }

@@ -22,7 +22,7 @@ export interface Offer {
 }
 
 const RESPONSE_TIMEOUT_MS = 30_000;
-const POLL_MS = 10_000;
+const VERSION_TIMEOUT_MS = 10_000;
 /** The timeout for a server that stalls in the middle of a package. */
 const SILENCE_MS = 60_000;
 const PACKAGE_MAX = 2 ** 30;
@@ -71,9 +71,9 @@ export class UpdateFeed {
 
   /**
    * Early updates come on top of the regular ones, so both documents are read. If one can't be fetched, an update in
-   * the other is still offered. Without one the check fails, because the missing document might have had it.
+   * the other is still offered. If that has none, the check fails, because the missing document might have one.
    */
-  async newest(channel: UpdateStatus["channel"], current: string): Promise<Offer> {
+  async fetchNewestOffer(channel: UpdateStatus["channel"], current: string): Promise<Offer> {
     const channels = channel === "beta" ? (["stable", "beta"] as const) : (["stable"] as const);
     const responses = await Promise.allSettled(channels.map((name) => this.offerOf(name)));
     const offers = responses
@@ -105,10 +105,10 @@ export class UpdateFeed {
   }
 
   /** The versions that the maker reports, unsigned: only used to decide whether to check the feed. */
-  async publishedVersions(): Promise<{ version: string; beta?: string | undefined }> {
+  async fetchPublishedVersions(): Promise<{ version: string; beta?: string | undefined }> {
     const headers = { accept: "application/json" };
     return PUBLISHED.parse(
-      await readDocument(await this.get("version", AbortSignal.timeout(POLL_MS), headers)),
+      await readDocument(await this.get("version", AbortSignal.timeout(VERSION_TIMEOUT_MS), headers)),
     );
   }
 

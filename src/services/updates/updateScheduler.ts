@@ -19,8 +19,8 @@ const BUSY: readonly UpdateStatus["state"][] = ["disabled", "checking", "downloa
 export class UpdateScheduler implements EngineService {
   private nextCheck: NodeJS.Timeout | undefined;
   private poll: NodeJS.Timeout | undefined;
-  private stopResume = () => {};
-  private hasChecked = false;
+  private stopListening = () => {};
+  private hasReachedFirstCheck = false;
   private hiddenSince: number | null = null;
   private lastHint: { version: string; at: number } | null = null;
 
@@ -35,20 +35,20 @@ export class UpdateScheduler implements EngineService {
     const { window, desktop } = this.context.deps;
     if (window()?.visible === false) this.hiddenSince = Date.now();
     this.checkIn(FIRST_CHECK_MS);
-    this.stopResume = desktop.on("resume", () => this.checkIn(RESUME_DELAY_MS));
+    this.stopListening = desktop.on("resume", () => this.checkIn(RESUME_DELAY_MS));
     this.poll = setInterval(() => inBackground(() => this.askForVersion()), this.pollMs).unref();
   }
 
   stop(): void {
     clearTimeout(this.nextCheck);
     clearInterval(this.poll);
-    this.stopResume();
+    this.stopListening();
   }
 
   onSettingsChanged({ updates }: AppSettings, { updates: before }: AppSettings): void {
     const channelChanged = updates.earlyUpdates !== before.earlyUpdates;
     if (channelChanged) this.lastHint = null;
-    const turnedOn = updates.autoCheck && !before.autoCheck && this.hasChecked;
+    const turnedOn = updates.autoCheck && !before.autoCheck && this.hasReachedFirstCheck;
     if (channelChanged || turnedOn) this.checkIfAllowed();
   }
 
@@ -64,7 +64,7 @@ export class UpdateScheduler implements EngineService {
 
   /** Handles a hint that there is a new version; only the feed can confirm it. */
   onVersionsPublished(stable: string, beta?: string): void {
-    const { state, version: offered, currentVersion } = this.updater.current();
+    const { state, version: offered, currentVersion } = this.updater.getStatus();
     const version = this.settings.earlyUpdates && beta && isNewer(beta, stable) ? beta : stable;
     if (!isNewer(version, currentVersion) || (state === "available" && offered === version)) return;
     const isKnown = this.lastHint?.version === version && Date.now() - this.lastHint.at < HINT_DEBOUNCE_MS;
@@ -78,7 +78,7 @@ export class UpdateScheduler implements EngineService {
   }
 
   private get mayCheck(): boolean {
-    return this.settings.autoCheck && !BUSY.includes(this.updater.current().state);
+    return this.settings.autoCheck && !BUSY.includes(this.updater.getStatus().state);
   }
 
   private checkIfAllowed(): void {
@@ -89,7 +89,7 @@ export class UpdateScheduler implements EngineService {
   private checkIn(ms: number): void {
     clearTimeout(this.nextCheck);
     this.nextCheck = setTimeout(() => {
-      this.hasChecked = true;
+      this.hasReachedFirstCheck = true;
       this.checkIn(RECHECK_MS);
       this.checkIfAllowed();
     }, ms).unref();
@@ -97,7 +97,7 @@ export class UpdateScheduler implements EngineService {
 
   private async askForVersion(): Promise<void> {
     if (!this.settings.autoCheck) return;
-    const published = await this.feed.publishedVersions().catch(() => null);
+    const published = await this.feed.fetchPublishedVersions().catch(() => null);
     if (published) this.onVersionsPublished(published.version, published.beta);
   }
 }

@@ -85,7 +85,7 @@ export class Updater implements EngineService {
     if (this.installsAtQuit) this.installDownloaded();
   }
 
-  current(): UpdateStatus {
+  getStatus(): UpdateStatus {
     return this.status;
   }
 
@@ -134,7 +134,7 @@ export class Updater implements EngineService {
     if (!isReady) this.change({ state: "checking", error: null, progress: null });
     try {
       const { channel, currentVersion } = this.status;
-      const offer = await this.options.feed!.newest(channel, currentVersion);
+      const offer = await this.options.feed!.fetchNewestOffer(channel, currentVersion);
       if (channel !== this.status.channel) await this.checkFeed();
       else this.handleOffer(offer);
     } catch (error) {

@@ -17,8 +17,8 @@ export function updatesFeature(context: EngineContext, letters: PendingLetters) 
   const options = optionsFor(context);
   const updater = new Updater(context, letters, options);
   const { feed, pollMs } = options;
-  const updateStatus = () => updater.current();
-  const subject = {
+  const updateStatus = () => updater.getStatus();
+  const feature = {
     services: feed ? [updater, new UpdateScheduler(context, updater, feed, pollMs)] : [updater],
     requests: {
       security: {
@@ -30,7 +30,7 @@ export function updatesFeature(context: EngineContext, letters: PendingLetters) 
       },
     },
   } satisfies Feature;
-  return { ...subject, updateStatus };
+  return { ...feature, updateStatus };
 }
 
 function optionsFor({ deps, paths }: EngineContext): UpdaterOptions & { pollMs?: number | undefined } {

@@ -61,11 +61,11 @@ function element(name, address) {
   return event(loaded, 3000);
 }
 
-/** @param {Promise<unknown>} promise @param {number} limitMs */
-const event = (promise, limitMs) =>
+/** @param {Promise<unknown>} promise @param {number} timeoutMs */
+const event = (promise, timeoutMs) =>
   Promise.race([
     promise,
-    new Promise((_, reject) => setTimeout(() => reject(new Error("nothing happened")), limitMs)),
+    new Promise((_, reject) => setTimeout(() => reject(new Error("nothing happened")), timeoutMs)),
   ]);
 
 const POSTS = 500;

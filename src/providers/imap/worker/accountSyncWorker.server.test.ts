@@ -36,7 +36,7 @@ describe("arrivals", () => {
     mailbox.closeLater(relay);
     const test = mailbox.worker({ imap: relay.port });
     await test.worker.start();
-    expect(test.worker.pushing).toBe(true);
+    expect(test.worker.isPushAlive).toBe(true);
     await servers.deliver(mailbox.user, mail("first"));
     await eventually(() => test.announced.length === 1, 2000);
 

@@ -29,7 +29,7 @@ import {
 
 const OLDER_BATCH = 100;
 const FOUND_MAX = 50;
-const SETTLE_MS = 10_000;
+const STOP_TIMEOUT_MS = 10_000;
 const HEAD_START_MS = 2000;
 /** If a pass takes longer, the inbox is checked again at its end. */
 const LONG_PASS_MS = 3000;
@@ -64,7 +64,7 @@ export class AccountSyncWorker {
     this.context = new WorkerContext(db, account.id, provider, events, options);
     this.watch = new InboxWatch(this.context, {
       onChange: () => this.inboxChecks.run(),
-      onReconnected: () => void this.replay.reconnected(),
+      onReconnected: () => void this.replay.retryAfterReconnect(),
     });
     this.updates = new FolderUpdates(this.context);
     const copies = new SentCopies(this.context, this.updates, (folderId) => this.syncFolderById(folderId));
@@ -77,7 +77,7 @@ export class AccountSyncWorker {
   }
 
   /** Whether push has a live connection. */
-  get pushing(): boolean {
+  get isPushAlive(): boolean {
     return this.watch.isAlive;
   }
 
@@ -95,7 +95,7 @@ export class AccountSyncWorker {
     this.watch.stop();
     const { provider } = this.context;
     await provider.disconnect();
-    await Promise.race([this.whenIdle(), sleep(SETTLE_MS, null, { ref: false })]);
+    await Promise.race([this.whenIdle(), sleep(STOP_TIMEOUT_MS, null, { ref: false })]);
     // Work that was still starting may have connected again.
     await provider.disconnect();
   }
@@ -120,7 +120,7 @@ export class AccountSyncWorker {
     if (this.context.isStopped) return;
     this.context.provider.resetConnection({ onlyIfQuiet: true });
     await this.watch.restart();
-    void this.replay.reconnected();
+    void this.replay.retryAfterReconnect();
     void this.syncNow();
   }
 
@@ -133,10 +133,10 @@ export class AccountSyncWorker {
     const { context } = this;
     if (context.isStopped) return;
     context.isSyncing = true;
-    context.report();
+    context.reportStatus();
     const isConnected = await this.syncAndRecord();
     context.isSyncing = false;
-    context.report();
+    context.reportStatus();
     this.settleFirstSync();
     if (isConnected) this.watch.ensurePush();
   }
@@ -181,7 +181,7 @@ export class AccountSyncWorker {
     let firstError: string | null = null;
     for (const folder of folders) {
       if (this.context.isStopped) break;
-      await this.updates.syncChanged(folder, states.get(folder.id)).catch((error) => {
+      await this.updates.syncIfChanged(folder, states.get(folder.id)).catch((error) => {
         if (isAccountWide(error)) throw error;
         firstError ??= serverErrorText(error);
       });
@@ -207,7 +207,7 @@ export class AccountSyncWorker {
     } catch (error) {
       context.syncError = toSyncError(error);
     }
-    context.report();
+    context.reportStatus();
   }
 
   private async checkInbox(): Promise<void> {
@@ -244,10 +244,10 @@ export class AccountSyncWorker {
   }
 
   remoteUids(folderId: string, filter?: UidFilter): Promise<UidListing | null> {
-    return this.remote.list(folderId, filter);
+    return this.remote.listUids(folderId, filter);
   }
 
-  async remoteFolders(): Promise<RemoteFolder[]> {
+  async listServerFolders(): Promise<RemoteFolder[]> {
     await this.context.provider.connect();
     return this.context.provider.listFolders();
   }

@@ -72,7 +72,7 @@ export class BodyDownloads {
     const message = db.getMessage(id);
     const folder = message && db.getFolder(message.folderId);
     if (!message || !folder) return;
-    const downloaded = await this.fromServer(folder, message);
+    const downloaded = await this.fetchWithRetry(folder, message);
     const content = await this.unwrap(downloaded, message, folder);
     const before = db.getMessage(id)?.category;
     if (!before) return;
@@ -82,7 +82,7 @@ export class BodyDownloads {
     const body: MessageBody = { ...content.body, messageId: id };
     // A message that is read again with a new key must keep no file from its unverified wrapper.
     if (!isDeepStrictEqual(db.getSecurityOutcome(id), body.security)) db.dropAttachments(id);
-    db.setBody(body, content.texts);
+    db.setBody(body, content.searchTexts);
     const category = db.getMessage(id)?.category ?? before;
     if (category !== before) events.onCategoryChanged?.(accountId, [{ id, from: before, to: category }]);
 
@@ -101,21 +101,21 @@ export class BodyDownloads {
     if (!isQuiet) events.onMessagesChanged?.(accountId, folder.id);
   }
 
-  private async fromServer(folder: Folder, message: MessageSummary): Promise<FetchedBody> {
+  private async fetchWithRetry(folder: Folder, message: MessageSummary): Promise<FetchedBody> {
     const { provider } = this.context;
     await provider.connect();
     try {
-      return await this.find(folder, message);
+      return await this.fetchByUidOrTraits(folder, message);
     } catch (error) {
       if (this.context.isStopped || !isConnectionError(error)) throw error;
     }
     // After a network change, this may be the first sign that the old connection is dead.
     await provider.connect();
-    return this.find(folder, message);
+    return this.fetchByUidOrTraits(folder, message);
   }
 
   /** Fetches by UID, or by the message's traits if the UID is unknown or now belongs to another message. */
-  private async find(folder: Folder, message: MessageSummary): Promise<FetchedBody> {
+  private async fetchByUidOrTraits(folder: Folder, message: MessageSummary): Promise<FetchedBody> {
     const { provider } = this.context;
     const { remoteId } = message;
     let missing: unknown = new Error("The server has not moved this message yet");
@@ -154,7 +154,7 @@ export class BodyDownloads {
       const inner = await this.context.readMail(unwrapped.raw, id);
       return {
         body: { ...toMessageBody(inner, id), security: unwrapped.security },
-        texts: inner,
+        searchTexts: inner,
         attachments: inner.attachments,
         inReplyTo: inner.inReplyTo ?? downloaded.inReplyTo,
         references: inner.references.length > 0 ? inner.references : downloaded.references,

@@ -16,7 +16,7 @@ export function coalesceChanges(
   mustWait: (change: MailChange) => boolean,
 ): OutboxItem {
   const { id, accountId, payload, attempts } = item;
-  if (!payload || !isMailChange(payload) || attempts > 0 || !isFindable(payload)) return item;
+  if (!payload || !isMailChange(payload) || attempts > 0 || !hasAllUids(payload)) return item;
   const rows = db.listOutbox(accountId);
   const changes: MailChange[] = [payload];
   const joined: string[] = [];
@@ -24,7 +24,7 @@ export function coalesceChanges(
   for (const next of rows.slice(rows.findIndex((row) => row.id === id) + 1)) {
     // A row that has failed is retried alone.
     if (!next.payload || !isMailChange(next.payload) || next.attempts > 0) break;
-    if (!isFindable(next.payload) || mustWait(next.payload)) break;
+    if (!hasAllUids(next.payload) || mustWait(next.payload)) break;
     count += next.payload.ids.length;
     if (count > MESSAGES_MAX || changeKey(next.payload) !== changeKey(payload)) break;
     changes.push(next.payload);
@@ -46,7 +46,7 @@ export function coalesceChanges(
 }
 
 /** A message without a UID needs a search, which may fail its row and should not fail other changes too. */
-const isFindable = ({ remoteIds }: MailChange) => toUids(remoteIds).length === remoteIds.length;
+const hasAllUids = ({ remoteIds }: MailChange) => toUids(remoteIds).length === remoteIds.length;
 
 /** The change itself, without the mail that it applies to. */
 function changeKey({

@@ -47,7 +47,7 @@ export class Delivery {
     const mayBeOurs = sentCopy?.attempts !== 0;
     if (!sent || mayBeOurs || sentCopy.payload.parts !== 1) return false;
     try {
-      return (await this.copies.copiesOfSend(sent, sendId)).length > 0;
+      return (await this.copies.findCopies(sent, sendId)).length > 0;
     } catch (error) {
       // A server that can't search header fields must not prevent sending.
       if (isRefusal(error)) return false;
@@ -105,9 +105,9 @@ export class Delivery {
     const { messageId, sendId } = payload;
     try {
       const raw = await this.context.db.readQueuedMessage(item.id);
-      await this.copies.file(sent, raw, messageId, sendId, this.context.possiblyAccepted.has(item.id));
+      await this.copies.fileInSent(sent, raw, messageId, sendId, this.context.possiblyAccepted.has(item.id));
     } catch (error) {
-      this.context.report(this.context.filingProblem(sent.id, serverErrorText(error)));
+      this.context.reportStatus(this.context.filingProblem(sent.id, serverErrorText(error)));
       if (!isRefusal(error) || item.attempts < FILING_ATTEMPTS_MAX) throw error;
     }
   }

@@ -51,7 +51,7 @@ it("a full disk stops the account only for as long as it is full", async () => {
   fillDisk(test);
   await test.worker.start();
   expect(test.problems.at(-1)).toMatch(/readonly/);
-  expect(test.worker.pushing).toBe(true);
+  expect(test.worker.isPushAlive).toBe(true);
   freeDisk(test);
   await test.worker.syncNow();
   expect(test.problems.at(-1)).toBeNull();

@@ -8,7 +8,7 @@ import { isUid } from "../uids";
 import { isAccountWide } from "./errorKinds";
 import type { WorkerContext } from "./workerContext";
 
-const SAMPLED = 50;
+const SAMPLE_MAX = 50;
 
 const NEEDED: readonly [role: FolderRole, name: string][] = [
   ["sent", "Sent"],
@@ -24,8 +24,8 @@ const NEEDED: readonly [role: FolderRole, name: string][] = [
  */
 export async function syncFolderList(context: WorkerContext): Promise<Map<string, FolderState>> {
   const { db, accountId, provider, events } = context;
-  const listed = await withNeededFolders(context, await provider.listFolders({ withStates: true }));
-  await followRenames(context, listed);
+  const listed = await ensureNeededFolders(context, await provider.listFolders({ withStates: true }));
+  await applyRenames(context, listed);
   const stored = new Map(db.listFolders(accountId).map((folder) => [folder.remoteId, folder]));
   const ids = new Map(listed.map(({ remoteId }) => [remoteId, stored.get(remoteId)?.id ?? newId()]));
 
@@ -51,8 +51,8 @@ export async function syncFolderList(context: WorkerContext): Promise<Map<string
       syncCursor,
     };
   });
-  const isNew = (folder: Folder) => !isDeepStrictEqual(folder, stored.get(folder.remoteId));
-  const changed = folders.filter(isNew);
+  const hasChanged = (folder: Folder) => !isDeepStrictEqual(folder, stored.get(folder.remoteId));
+  const changed = folders.filter(hasChanged);
   if (changed.length > 0) db.upsertFolders(changed);
 
   // An empty list means a problem on the server, not an account without folders.
@@ -95,7 +95,7 @@ function revertMove(context: WorkerContext, rowId: string, move: MovePayload, go
 }
 
 /** A folder that was renamed elsewhere keeps its local mail, including data that exists only locally. */
-async function followRenames(context: WorkerContext, listed: RemoteFolder[]): Promise<void> {
+async function applyRenames(context: WorkerContext, listed: RemoteFolder[]): Promise<void> {
   const { db, accountId } = context;
   const stored = db.listFolders(accountId);
   const vanished = stored.filter((folder) => !listed.some(({ remoteId }) => remoteId === folder.remoteId));
@@ -117,7 +117,7 @@ async function followRenames(context: WorkerContext, listed: RemoteFolder[]): Pr
 /** Each folder numbers its own UIDs, so the same message under the same UID is no coincidence. */
 async function holdsSameMail({ db, provider }: WorkerContext, before: Folder, now: Folder): Promise<boolean> {
   const sample = db
-    .listMessages({ folderId: before.id, limit: SAMPLED })
+    .listMessages({ folderId: before.id, limit: SAMPLE_MAX })
     .find(({ remoteId }) => isUid(remoteId));
   if (!sample) return false;
   const { uidValidity } = await provider.listUids(now);
@@ -126,7 +126,7 @@ async function holdsSameMail({ db, provider }: WorkerContext, before: Folder, no
   return found.some(({ remoteId }) => remoteId === sample.remoteId);
 }
 
-async function withNeededFolders(
+async function ensureNeededFolders(
   { provider }: WorkerContext,
   listed: RemoteFolder[],
 ): Promise<RemoteFolder[]> {

@@ -1,7 +1,7 @@
 import type { Folder } from "../../../common/records/accounts";
 import type { MessageEnvelope } from "../../../common/records/messages";
 import { Rounds } from "../../../core/rounds";
-import { inTurns, nextTurn } from "../../../core/turns";
+import { nextTurn, processInTurns } from "../../../core/turns";
 import { type KnownMessage, MailboxRebuiltError, type SyncFolderResult } from "../../mailProvider";
 import type { FolderState } from "../cursor";
 import { FolderStates } from "./folderStates";
@@ -37,8 +37,8 @@ export class FolderUpdates {
     context.syncFolder = (folder) => this.sync(folder);
   }
 
-  /** For folders whose state the server has just reported. */
-  async syncChanged(folder: Folder, state: FolderState | undefined): Promise<void> {
+  /** Syncs a folder only if the state that the server has just reported calls for it. */
+  async syncIfChanged(folder: Folder, state: FolderState | undefined): Promise<void> {
     if (await this.states.needsSync(folder, state)) await this.sync(folder);
   }
 
@@ -56,7 +56,7 @@ export class FolderUpdates {
   private async syncOnce(folderId: string): Promise<void> {
     const { db } = this.context;
     const run: SyncRun = { isChanged: false, newInSent: new Set() };
-    const reply = await this.askServer(folderId, run);
+    const reply = await this.fetchChanges(folderId, run);
     // The folder may have been deleted meanwhile.
     if (!reply || !db.getFolder(folderId)) return;
 
@@ -75,7 +75,7 @@ export class FolderUpdates {
   }
 
   /** Asks for the changes since the last sync. Null if the folder is gone or the worker has stopped. */
-  private async askServer(
+  private async fetchChanges(
     folderId: string,
     run: SyncRun,
   ): Promise<{ folder: Folder; changes: SyncFolderResult } | null> {
@@ -87,7 +87,7 @@ export class FolderUpdates {
       if (updateFlags(this.context, folder, flagUpdates)) run.isChanged = true;
       const pending = new PendingChanges(db, folder);
       const changes = await provider.syncFolder(folder, {
-        known: () => this.listKnown(folder),
+        listKnown: () => this.listKnown(folder),
         isKnown: (uid) => db.findByRemoteId(folder.id, uid) !== null || pending.isMovedOut(uid),
         initialWindowDays: options.initialWindowDays,
         state: this.states.get(folderId),
@@ -96,7 +96,7 @@ export class FolderUpdates {
     } catch (error) {
       if (!(error instanceof MailboxRebuiltError)) throw error;
       await resetFolderUids(this.context, folder, error.uidValidity);
-      return this.askServer(folderId, run);
+      return this.fetchChanges(folderId, run);
     }
   }
 
@@ -104,7 +104,7 @@ export class FolderUpdates {
   private async listKnown(folder: Folder): Promise<Map<string, KnownMessage>> {
     const { db } = this.context;
     const known: Map<string, KnownMessage> = await db.listRemoteIds(folder.id);
-    await inTurns(new PendingChanges(db, folder).movedOutUids, MOVED_OUT_BATCH_MIN, (uids) => {
+    await processInTurns(new PendingChanges(db, folder).movedOutUids, MOVED_OUT_BATCH_MIN, (uids) => {
       for (const uid of uids) known.set(uid, { seen: true, flagged: false });
     });
     return known;

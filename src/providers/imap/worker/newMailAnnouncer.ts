@@ -13,7 +13,7 @@ export class NewMailAnnouncer {
     this.quietUids.set(folderId, new Set([...(this.quietUids.get(folderId) ?? []), ...uids]));
   }
 
-  /** Call this once for each message, when it is stored. */
+  /** Whether a message counts as new mail. Call this once for each message, when it is stored. */
   consumeIfNew({ id, role }: Folder, uid: string, firstNewUid: number | null): boolean {
     const isQuiet = this.quietUids.get(id)?.delete(uid) ?? false;
     return !isQuiet && role === "inbox" && firstNewUid !== null && Number(uid) >= firstNewUid;

@@ -14,7 +14,7 @@ import { handleRejected, handleTooBig } from "./rejectedSends";
 import { serverErrorText, type WorkerContext } from "./workerContext";
 
 const APPLY_BATCH = 50;
-const TURN_OF_OTHERS_MS = 50;
+const PAUSE_BETWEEN_PASSES_MS = 50;
 
 type Server = "incoming" | "outgoing";
 
@@ -44,7 +44,7 @@ export class OutboxReplay {
   }
 
   /** Immediately retries rows that failed for lack of a connection or a sign-in. */
-  reconnected(): Promise<void> {
+  retryAfterReconnect(): Promise<void> {
     this.hasReconnected = true;
     return this.run();
   }
@@ -64,7 +64,7 @@ export class OutboxReplay {
   private scheduleNextPass(isUnfinished: boolean): void {
     clearTimeout(this.retryTimer);
     if (isUnfinished) {
-      this.retryTimer = setTimeout(() => void this.run(), TURN_OF_OTHERS_MS);
+      this.retryTimer = setTimeout(() => void this.run(), PAUSE_BETWEEN_PASSES_MS);
       return;
     }
     const { db, accountId } = this.context;
@@ -100,7 +100,7 @@ export class OutboxReplay {
       applied++;
       if (!(await this.carryOut(item))) heldBack.add(item.payload);
     }
-    if (applied > 0) this.context.report();
+    if (applied > 0) this.context.reportStatus();
     return applied === APPLY_BATCH;
   }
 

@@ -5,7 +5,7 @@ import { folderOf, isMailChange, type MailChange } from "./mailChanges";
 import { assignUid, findOnServer } from "./rowUids";
 import { serverErrorText, type WorkerContext } from "./workerContext";
 
-const GIVE_UP_AFTER = 5;
+const REFUSALS_MAX = 5;
 const REVERT_BATCH_MIN = 20;
 
 /** Abandons changes that the server keeps refusing, so that they aren't shown as done or retried forever. */
@@ -31,7 +31,7 @@ export class Refusals {
     }
     const refusals = (before ?? 0) + 1;
     this.counts.set(id, refusals);
-    const gaveUp = refusals >= GIVE_UP_AFTER;
+    const gaveUp = refusals >= REFUSALS_MAX;
     if (!isMailChange(payload)) {
       // The next change of the draft makes a new copy.
       if (gaveUp) this.drop(id);
@@ -60,7 +60,7 @@ export class Refusals {
 
   private showInStatus({ ids }: MailChange, error: unknown): void {
     const what = ids.length === 1 ? "a message" : `${ids.length} messages`;
-    this.context.report(`Couldn't delete ${what} forever: ${firstLine(serverErrorText(error))}`);
+    this.context.reportStatus(`Couldn't delete ${what} forever: ${firstLine(serverErrorText(error))}`);
   }
 
   /** Later changes to this mail assumed that it had moved, so they are dropped, too. */

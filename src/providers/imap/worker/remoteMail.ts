@@ -67,7 +67,7 @@ export class RemoteMail {
     return provider.fetchHeaders(folder, remoteIds);
   }
 
-  async list(folderId: string, filter?: UidFilter): Promise<UidListing | null> {
+  async listUids(folderId: string, filter?: UidFilter): Promise<UidListing | null> {
     const { db, provider } = this.context;
     const folder = db.getFolder(folderId);
     if (!folder) return null;

@@ -1,13 +1,13 @@
 import type { Folder } from "../../../common/records/accounts";
 import type { MessageSummary } from "../../../common/records/messages";
 import type { FlagUpdate } from "../../../common/records/sync";
-import { inTurns } from "../../../core/turns";
+import { processInTurns } from "../../../core/turns";
 import { isSameMail, type ListedMail, type MailTraits, pairUp } from "../../mailTraits";
 import { PendingChanges } from "./pendingChanges";
 import type { WorkerContext } from "./workerContext";
 
 /** Above this number, listing the whole folder is faster than searching for each message. */
-const SOUGHT_ONE_BY_ONE = 20;
+const SEARCHES_MAX = 20;
 const CHECK_BATCH_MIN = 200;
 const ASSIGN_BATCH_MIN = 20;
 
@@ -28,7 +28,7 @@ export async function findOnServer(
   const ids = new Set(sought.map(({ id }) => id));
   const found = new Map<string, ListedMail>();
   const free: ListedMail[] = [];
-  await inTurns(listed, CHECK_BATCH_MIN, (batch) => {
+  await processInTurns(listed, CHECK_BATCH_MIN, (batch) => {
     for (const entry of batch) {
       const holder = pending.rowWithUid(entry.remoteId);
       if (holder && ids.has(holder)) found.set(holder, entry);
@@ -66,7 +66,7 @@ async function listCandidates(
   folder: Folder,
   sought: readonly SoughtMail[],
 ): Promise<ListedMail[]> {
-  if (sought.length > SOUGHT_ONE_BY_ONE) return provider.listMail(folder);
+  if (sought.length > SEARCHES_MAX) return provider.listMail(folder);
   const found = new Map<string, ListedMail>();
   for (const mail of sought) {
     // Of identical copies, the one that was just moved here is the newest.

@@ -27,7 +27,7 @@ export class SentCopies {
     private readonly syncFolder: (folderId: string) => Promise<void>,
   ) {}
 
-  async file(
+  async fileInSent(
     sent: Folder,
     raw: Uint8Array,
     messageId: string,
@@ -35,7 +35,7 @@ export class SentCopies {
     isRetry: boolean,
   ): Promise<void> {
     // An earlier try may have succeeded although its reply got lost.
-    const earlier = isRetry ? await this.earlierCopies(sent, messageId, sendId) : [];
+    const earlier = isRetry ? await this.findEarlierCopies(sent, messageId, sendId) : [];
     const keptUid = earlier.at(-1) ?? (await this.context.provider.append(sent, raw, { seen: true }));
     this.remember(messageId, { sendId, keptUid });
     try {
@@ -47,25 +47,25 @@ export class SentCopies {
     this.scheduleRecheck(sent);
   }
 
-  private async earlierCopies(sent: Folder, messageId: string, sendId: string): Promise<string[]> {
+  private async findEarlierCopies(sent: Folder, messageId: string, sendId: string): Promise<string[]> {
     try {
-      return await this.copiesOfSend(sent, sendId);
+      return await this.findCopies(sent, sendId);
     } catch (error) {
       if (!isRefusal(error)) throw error;
     }
     // Some servers can't search header fields, so sync the folder and search the local store.
     await this.updates.sync(sent);
-    return this.stored(sent, messageId).map(({ remoteId }) => remoteId);
+    return this.listStoredCopies(sent, messageId).map(({ remoteId }) => remoteId);
   }
 
-  private stored(sent: Folder, messageId: string): MessageSummary[] {
+  private listStoredCopies(sent: Folder, messageId: string): MessageSummary[] {
     return this.context.db
       .listByMessageId(this.context.accountId, messageId)
       .filter(({ folderId, flags, remoteId }) => folderId === sent.id && !flags.deleted && isUid(remoteId));
   }
 
   /** UIDs of all copies of a send, ours and those that the server filed. */
-  async copiesOfSend(sent: Folder, sendId: string): Promise<string[]> {
+  async findCopies(sent: Folder, sendId: string): Promise<string[]> {
     const { provider } = this.context;
     const current = await provider.searchHeader(sent, SEND_ID_HEADER, sendId);
     return [...current, ...(await provider.searchHeader(sent, LEGACY_SEND_ID_HEADER, sendId))];
@@ -73,7 +73,7 @@ export class SentCopies {
 
   /** Another part of a message was sent after its copy was filed, so the server may file one more. */
   onPartSent(messageId: string): void {
-    const send = this.recent()[messageId];
+    const send = this.readRecentSends()[messageId];
     if (!send) return;
     this.remember(messageId, send);
     const sent = this.context.folder("sent");
@@ -82,7 +82,7 @@ export class SentCopies {
 
   async cleanUpSends(sent: Folder, messageIds: Iterable<string>): Promise<void> {
     if (this.context.isStopped) return;
-    const recent = this.recent();
+    const recent = this.readRecentSends();
     for (const messageId of messageIds) {
       const send = recent[messageId];
       if (send) await this.deleteDuplicates(sent, messageId, send.sendId, send.keptUid).catch(() => {});
@@ -97,8 +97,8 @@ export class SentCopies {
   ): Promise<void> {
     const { db, provider } = this.context;
     if (!isUid(keptUid)) return;
-    const copies = new Set(await this.copiesOfSend(sent, sendId));
-    const stored = this.stored(sent, messageId);
+    const copies = new Set(await this.findCopies(sent, sendId));
+    const stored = this.listStoredCopies(sent, messageId);
     if (!copies.has(keptUid) || !stored.some(({ remoteId }) => remoteId === keptUid)) return;
     const doubles = stored.filter(({ remoteId }) => remoteId !== keptUid && copies.has(remoteId));
     if (doubles.length === 0) return;
@@ -122,7 +122,7 @@ export class SentCopies {
     return `sentDedupe:${this.context.accountId}`;
   }
 
-  private recent(): Record<string, RecentSend> {
+  private readRecentSends(): Record<string, RecentSend> {
     const stored = this.context.db.getKv<Record<string, RecentSend | null> | null>(this.key, null) ?? {};
     const live = Object.entries(stored).filter(([, send]) => send && send.until > Date.now());
     return Object.fromEntries(live) as Record<string, RecentSend>;
@@ -130,6 +130,6 @@ export class SentCopies {
 
   private remember(messageId: string, { sendId, keptUid }: Omit<RecentSend, "until">): void {
     const send: RecentSend = { sendId, keptUid, until: Date.now() + RECENT_SEND_MS };
-    this.context.db.setKv(this.key, { ...this.recent(), [messageId]: send });
+    this.context.db.setKv(this.key, { ...this.readRecentSends(), [messageId]: send });
   }
 }

@@ -29,7 +29,7 @@ function rethread({ db }: WorkerContext, envelope: MessageEnvelope): void {
   envelope.threadId = db.findByMessageId(threadId)?.threadId ?? threadId;
 }
 
-/** Some servers leave the header fields out of a large answer; the tabs need them. */
+/** Some servers leave the header fields out of a large response, but sorting mail into inbox tabs needs them. */
 async function fillMissingHeaders(
   { provider }: WorkerContext,
   folder: Folder,

@@ -65,7 +65,7 @@ export interface SyncWorkerOptions {
   readMail?: MailReader;
 }
 
-const REASON_LENGTH = 200;
+const REASON_LENGTH_MAX = 200;
 const DELETE_BATCH_MIN = 20;
 
 /** The state shared by all parts of one account's worker. */
@@ -97,8 +97,8 @@ export class WorkerContext {
     return this.options.readMail ?? parseRfc822;
   }
 
-  /** Without a sync error, the status shows why mail can't be sent. */
-  report(error: string | null = null): void {
+  /** Reports the account's status, with the given error, or else the sync error, or else why mail can't be sent. */
+  reportStatus(error: string | null = null): void {
     if (this.isStopped) return;
     const syncError = error || this.isSyncing ? null : this.syncError;
     tryAndLog(() =>
@@ -125,14 +125,14 @@ export class WorkerContext {
 
   filingProblem(folderId: string, error: string): string {
     const name = this.db.getFolder(folderId)?.name ?? "Sent";
-    return `Your message was sent, but saving a copy in ${name} failed: ${firstLine(error, REASON_LENGTH)}`;
+    return `Your message was sent, but saving a copy in ${name} failed: ${firstLine(error, REASON_LENGTH_MAX)}`;
   }
 
   private outboxProblem(): Pick<SyncStatus, "error" | "code"> {
     for (const { payload, attempts, lastError } of this.db.listOutbox(this.accountId)) {
       if (!lastError || attempts === 0) continue;
       if (payload?.kind === "send") {
-        const error = `A message is waiting to be sent and will be retried: ${firstLine(lastError, REASON_LENGTH)}`;
+        const error = `A message is waiting to be sent and will be retried: ${firstLine(lastError, REASON_LENGTH_MAX)}`;
         // The text of a connection error means nothing to users.
         return isConnectionError(lastError) ? { error, code: "letter-waits" } : { error };
       }

@@ -1,7 +1,7 @@
 import type { AskAnswer, AskMatch } from "../../../common/records/ai";
 import type { MessageSummary } from "../../../common/records/messages";
 import { displayName } from "../../format/addresses";
-import { useNewDay } from "../../format/clock";
+import { useDailyRerender } from "../../format/clock";
 import { listDate } from "../../format/dates";
 import { useT } from "../../i18n/useT";
 import { openInList } from "../shared/openInList";
@@ -9,7 +9,7 @@ import { openInList } from "../shared/openInList";
 /** The answer, with the messages it is based on. */
 export function Answer({ result, isIndexReady }: { result: AskAnswer; isIndexReady: boolean }) {
   const t = useT();
-  useNewDay();
+  useDailyRerender();
   const { answer, sources, matches, searchOnly, usedEmbeddings } = result;
   const byKeywords = isIndexReady ? "ai.askViaKeywords" : "ai.askViaFts";
   const way = t(usedEmbeddings ? "ai.askViaEmbeddings" : byKeywords);

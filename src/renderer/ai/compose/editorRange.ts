@@ -3,7 +3,7 @@ import { closeHistory } from "@tiptap/pm/history";
 import { Fragment, type Mark, type Node, Slice } from "@tiptap/pm/model";
 import { TextSelection, type Transaction } from "@tiptap/pm/state";
 import { headingAt } from "../../../common/quotes/lines";
-import { splitAtAddresses } from "../../../common/textToHtml";
+import { splitAtUrls } from "../../../common/textToHtml";
 
 /** Reads the text of an open letter for AI, and inserts the result. */
 
@@ -42,11 +42,15 @@ export class TrackedRange {
     if (isUntouched) {
       paragraphs = paragraphs.append(picturesIn(state.doc, this.from, this.to));
       const open = isWhole ? 0 : 1;
-      put(this.editor, (tr) => tr.replace(this.from, this.to, new Slice(paragraphs, open, open)), this.from);
+      applyChange(
+        this.editor,
+        (tr) => tr.replace(this.from, this.to, new Slice(paragraphs, open, open)),
+        this.from,
+      );
     } else {
       const $to = state.doc.resolve(this.to);
       const end = $to.depth === 0 ? this.to : $to.after(1);
-      put(this.editor, (tr) => tr.insert(end, paragraphs), end);
+      applyChange(this.editor, (tr) => tr.insert(end, paragraphs), end);
     }
   }
 }
@@ -63,10 +67,10 @@ export function rangeForAi(editor: Editor): TrackedRange {
 export function insertAtTop(editor: Editor, text: string): void {
   const { doc, schema } = editor.state;
   const paragraphs = asParagraphs(doc, text).addToEnd(schema.nodes.paragraph!.create());
-  put(editor, (tr) => tr.insert(0, paragraphs), 0);
+  applyChange(editor, (tr) => tr.insert(0, paragraphs), 0);
 }
 
-function put(editor: Editor, change: (tr: Transaction) => Transaction, at: number): void {
+function applyChange(editor: Editor, change: (tr: Transaction) => Transaction, at: number): void {
   const tr = closeHistory(change(editor.state.tr));
   tr.setSelection(TextSelection.near(tr.doc.resolve(Math.min(at, tr.doc.content.size))));
   editor.view.dispatch(tr.scrollIntoView());
@@ -79,10 +83,10 @@ function asParagraphs({ type: { schema } }: Node, text: string, marks: readonly 
   const lines = text.replace(/\r\n?/g, "\n").split("\n");
   return Fragment.from(
     lines.map((line) => {
-      const pieces = splitAtAddresses(line);
+      const pieces = splitAtUrls(line);
       return schema.nodes.paragraph!.create(
         null,
-        pieces.map(({ text, isAddress }) => schema.text(text, isAddress ? asLink(text) : marks)),
+        pieces.map(({ text, isUrl }) => schema.text(text, isUrl ? asLink(text) : marks)),
       );
     }),
   );
@@ -103,7 +107,7 @@ function ownEnd(doc: Node): number {
   const blocks = doc.children;
   const next = blocks.findIndex((block) => block.type.name === "nuveloSignature" || hasQuote(block));
   let end = endOfText(blocks, next < 0 ? blocks.length : next);
-  if (next >= 0 && hasQuote(blocks[next]!) && end > 0 && isHeading(blocks[end - 1]!)) {
+  if (next >= 0 && hasQuote(blocks[next]!) && end > 0 && introducesQuote(blocks[end - 1]!)) {
     end = endOfText(blocks, end - 1);
   }
   return blocks.slice(0, end).reduce((size, block) => size + block.nodeSize, 0);
@@ -115,5 +119,5 @@ function endOfText(blocks: readonly Node[], before: number): number {
 
 const hasQuote = (block: Node): boolean => block.type.name === "blockquote" || block.children.some(hasQuote);
 
-const isHeading = (block: Node) =>
+const introducesQuote = (block: Node) =>
   headingAt(textBetween(block, 0, block.content.size).split("\n"), 0) !== undefined;

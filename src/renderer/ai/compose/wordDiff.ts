@@ -7,12 +7,12 @@ export interface DiffSpan {
 const PAIRS_MAX = 400_000;
 
 /** Words and the white space between them. */
-const cut = (text: string) => text.match(/\s+|\S+/g) ?? [];
+const splitWords = (text: string) => text.match(/\s+|\S+/g) ?? [];
 
 /** The word-by-word difference between two texts. */
 export function wordDiff(before: string, after: string): DiffSpan[] {
-  const old = cut(before);
-  const fresh = cut(after);
+  const old = splitWords(before);
+  const fresh = splitWords(after);
   const spans: DiffSpan[] = [];
   const add = (kind: DiffSpan["kind"], text: string) => {
     const last = spans.at(-1);

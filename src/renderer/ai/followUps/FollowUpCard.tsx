@@ -2,8 +2,8 @@ import { AlarmClock, Eye, type LucideIcon, MailCheck, Reply, Send, X } from "luc
 import type { MessageKey } from "../../../common/i18n/english";
 import type { FollowUp } from "../../../common/records/ai";
 import type { ReadStatus } from "../../../common/records/tracking";
-import { useNewMinute } from "../../format/clock";
-import { relative } from "../../format/dates";
+import { useMinuteRerender } from "../../format/clock";
+import { relativeTime } from "../../format/dates";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { TICK_COLOR } from "../../tracking/summaries";
@@ -11,7 +11,7 @@ import { Button } from "../../ui/Button";
 import { IconButton } from "../../ui/IconButton";
 import { openInList } from "../shared/openInList";
 
-const SIGNS: Record<ReadStatus, LucideIcon> = {
+const STATUS_ICONS: Record<ReadStatus, LucideIcon> = {
   read: MailCheck,
   opened: Eye,
   possibly_auto: Eye,
@@ -25,14 +25,14 @@ interface FollowUpCardProps {
 
 export function FollowUpCard({ card, onHide }: FollowUpCardProps) {
   const t = useT();
-  useNewMinute();
+  useMinuteRerender();
   const { messageId, subject, to, sentAt, signal, reason, opens, daysSince } = card;
   const title = subject || t("common.noSubject");
   /** Every card has the same buttons, so their labels include the title. */
   const named = (label: MessageKey) => `${t(label)}: ${title}`;
-  const Sign = SIGNS[signal];
-  const isSign = signal === "read" || signal === "opened";
-  const follow = () => {
+  const StatusIcon = STATUS_ICONS[signal];
+  const wasOpened = signal === "read" || signal === "opened";
+  const writeFollowUp = () => {
     const { showToast, composeReply } = useStore.getState();
     // The core addresses the reply to the original recipients.
     if (messageId) void composeReply(messageId, "reply");
@@ -49,19 +49,19 @@ export function FollowUpCard({ card, onHide }: FollowUpCardProps) {
           {title}
         </button>
         <p className="line-clamp-2 text-xs text-muted">
-          {t("ai.followUpTo", { to, when: relative(sentAt) })}
+          {t("ai.followUpTo", { to, when: relativeTime(sentAt) })}
         </p>
         <p className="flex items-center gap-1.5 pt-1">
-          <Sign
+          <StatusIcon
             aria-hidden
             className="size-4 shrink-0 text-muted"
-            style={isSign ? { color: TICK_COLOR[signal] } : undefined}
+            style={wasOpened ? { color: TICK_COLOR[signal] } : undefined}
           />
           {t(`ai.followUp.${reason}`, { n: opens, days: daysSince })}
         </p>
       </div>
       <div className="flex items-center gap-1">
-        <Button size="sm" icon={Reply} aria-label={named("ai.followUpReply")} onClick={follow}>
+        <Button size="sm" icon={Reply} aria-label={named("ai.followUpReply")} onClick={writeFollowUp}>
           {t("ai.followUpReply")}
         </Button>
         <IconButton

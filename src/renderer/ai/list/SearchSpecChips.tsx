@@ -12,7 +12,7 @@ import { TextField } from "../../ui/TextField";
 import { useBackToList } from "../../ui/useBackToList";
 import { AiBadge } from "../shared/AiMarks";
 import { setHeldSearch, useHeldSearch } from "./heldSearch";
-import { specChips, without } from "./specChips";
+import { specChips, withoutCondition } from "./specChips";
 
 /** The conditions that AI read from the query. The user can edit them before the search runs. */
 export function SearchSpecChips() {
@@ -51,7 +51,7 @@ export function SearchSpecChips() {
               placeholder={t("ai.nlTerms")}
               aria-label={t("ai.nlTerms")}
               onChange={({ target: { value } }) =>
-                setHeldSearch(value ? { ...spec, terms: value } : without(spec, "terms"))
+                setHeldSearch(value ? { ...spec, terms: value } : withoutCondition(spec, "terms"))
               }
               onKeyDown={(event) => event.key === "Enter" && !event.nativeEvent.isComposing && run()}
             />
@@ -72,7 +72,7 @@ export function SearchSpecChips() {
               <button
                 type="button"
                 aria-label={`${t("common.remove")}: ${label}`}
-                onClick={() => setHeldSearch(without(spec, key))}
+                onClick={() => setHeldSearch(withoutCondition(spec, key))}
                 className="grid size-5 shrink-0 place-items-center rounded-full text-muted hover:bg-hover hover:text-ink"
               >
                 <X aria-hidden className="size-3" />

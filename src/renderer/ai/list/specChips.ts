@@ -13,7 +13,7 @@ export function specChips(spec: SearchSpec): SpecChip[] {
 }
 
 /** Removes a condition. Removing the attachment type also removes "has an attachment". */
-export function without(spec: SearchSpec, key: keyof SearchSpec): SearchSpec {
+export function withoutCondition(spec: SearchSpec, key: keyof SearchSpec): SearchSpec {
   const rest = { ...spec };
   delete rest[key];
   if (key === "attachmentType") delete rest.hasAttachment;

@@ -13,7 +13,7 @@ import { LocalDetails } from "./local/LocalDetails";
 import { OptionCard } from "./OptionCard";
 import { OwnKeyDetails } from "./OwnKeyDetails";
 import { RunningPanel } from "./RunningPanel";
-import { type Runtime, useRuntime } from "./useRuntime";
+import { type RuntimeState, useRuntime } from "./useRuntime";
 
 type Mode = AiPreferences["mode"];
 
@@ -78,7 +78,7 @@ export function AiPage() {
   );
 }
 
-function Details({ mode, ...runtimeState }: Runtime & { mode: Mode }) {
+function Details({ mode, ...runtimeState }: RuntimeState & { mode: Mode }) {
   if (mode === "local") return <LocalDetails {...runtimeState} />;
   return mode === "byok" ? <OwnKeyDetails /> : <CloudDetails />;
 }

@@ -5,7 +5,7 @@ import { SavedText } from "../../settings/SavedText";
 import { SettingGroup, SettingSelect, SettingSwitch } from "../../settings/SettingRow";
 import { useSettings } from "../../settings/useSettings";
 import { showFailure } from "../../toasts/showFailure";
-import { editOwnKey } from "../shared/editAi";
+import { editKeySettings } from "../shared/editAi";
 import { KeyRow } from "./KeyRow";
 import { ModelField } from "./ModelField";
 import { TestRow } from "./TestRow";
@@ -39,7 +39,7 @@ export function OwnKeyDetails() {
           options={catalog.map(({ id, name }) => ({ value: id, label: name }))}
           onChange={(id) => {
             setModels(null);
-            void editOwnKey({ provider: id, model: "" });
+            void editKeySettings({ provider: id, model: "" });
           }}
         />
         {info?.needsBaseUrl && (
@@ -50,7 +50,7 @@ export function OwnKeyDetails() {
               hint={t("ai.baseUrlHint")}
               value={byok.baseUrl || info.defaultBaseUrl}
               placeholder={info.defaultBaseUrl}
-              onSave={(baseUrl) => void editOwnKey({ baseUrl })}
+              onSave={(baseUrl) => void editKeySettings({ baseUrl })}
             />
             <SavedText
               anchor="aiEmbedModel"
@@ -58,7 +58,7 @@ export function OwnKeyDetails() {
               hint={t("ai.embedModelHint")}
               value={byok.embedModel}
               placeholder="nomic-embed-text"
-              onSave={(embedModel) => void editOwnKey({ embedModel })}
+              onSave={(embedModel) => void editKeySettings({ embedModel })}
             />
           </>
         )}
@@ -81,7 +81,7 @@ export function OwnKeyDetails() {
           label={t("ai.fallback")}
           hint={t("ai.fallbackHint")}
           checked={byok.fallbackToNuvelo}
-          onChange={(fallbackToNuvelo) => void editOwnKey({ fallbackToNuvelo })}
+          onChange={(fallbackToNuvelo) => void editKeySettings({ fallbackToNuvelo })}
         />
       </SettingGroup>
       {/* A test result applies to one service only. */}

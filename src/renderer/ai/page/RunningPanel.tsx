@@ -1,13 +1,13 @@
 import { Activity, FolderOpen, Square, Trash2 } from "lucide-react";
 import type { AiRuntimeView, EngineInfo } from "../../../common/records/localAi";
-import { relative } from "../../format/dates";
+import { relativeTime } from "../../format/dates";
 import { formatBytes, formatNumber } from "../../format/numbers";
 import { type Translate, useT } from "../../i18n/useT";
 import { Button } from "../../ui/Button";
 import { classes } from "../../ui/classes";
 import { showAiFailure } from "../shared/showAiFailure";
 import { deleteModel } from "./local/deleteModel";
-import type { Runtime } from "./useRuntime";
+import type { RuntimeState } from "./useRuntime";
 
 const NOTHING = "—";
 
@@ -26,7 +26,7 @@ interface Fact {
 }
 
 /** The current activity of the chosen AI. */
-export function RunningPanel({ runtime, reload }: Runtime) {
+export function RunningPanel({ runtime, reload }: RuntimeState) {
   const t = useT();
   if (!runtime) return <p className="text-sm text-muted">{t("common.loading")}</p>;
   const { mode, provider, engine } = runtime;
@@ -130,7 +130,7 @@ function cloudState({ reachable, configured, limited }: NonNullable<AiRuntimeVie
 function lastRequest({ lastRequest: last }: AiRuntimeView, t: Translate): string {
   if (!last) return t("aip.run.none");
   return t("aip.run.lastValue", {
-    when: relative(last.at),
+    when: relativeTime(last.at),
     ms: formatNumber(last.latencyMs),
     status: t(last.ok ? "aip.run.ok" : "aip.run.failed"),
   });

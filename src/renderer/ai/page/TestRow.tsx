@@ -37,7 +37,7 @@ export function TestRow() {
         {result && !result.ok && (
           <>
             <X aria-hidden className="size-4 shrink-0 text-danger" />
-            <AiErrorNotice error={{ ...aiErrorInfo(result.error ?? "", t), setup: false }} />
+            <AiErrorNotice error={{ ...aiErrorInfo(result.error ?? "", t), isFixableOnAiPage: false }} />
           </>
         )}
       </span>

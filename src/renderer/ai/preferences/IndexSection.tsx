@@ -45,7 +45,7 @@ export function IndexSection({ runtime }: { runtime: AiRuntimeView | null }) {
   const isMissing = !embedder && searchModel && !searchModel.installed;
   const size = searchModel ? formatBytes(searchModel.sizeBytes) : "…";
   const download = runtime?.downloads[SEARCH_MODEL];
-  const isLoading = download?.status === "downloading" || download?.status === "verifying";
+  const isDownloading = download?.status === "downloading" || download?.status === "verifying";
   return (
     <section className="pb-6">
       <h3 className="flex items-center gap-2 pb-3 text-sm font-semibold">
@@ -68,10 +68,10 @@ export function IndexSection({ runtime }: { runtime: AiRuntimeView | null }) {
         {isMissing && (
           <Button
             className="mt-2"
-            disabled={isLoading}
+            disabled={isDownloading}
             onClick={() => run(mail.ai.modelDownload(SEARCH_MODEL))}
           >
-            {isLoading ? <Spinner /> : <Download aria-hidden className="size-4" />}
+            {isDownloading ? <Spinner /> : <Download aria-hidden className="size-4" />}
             {t("ai.indexGetModel", { size })}
           </Button>
         )}

@@ -28,7 +28,7 @@ const meetingTime = (start: string) =>
   LOCAL_TIME.test(start) && !Number.isNaN(Date.parse(start)) ? fullDate(start) : start;
 
 /** Opens an invitation to a meeting that a message mentions, for the user to review and send. */
-async function invite(messageId: string, { title, start, end, location }: Meeting): Promise<void> {
+async function openInvitation(messageId: string, { title, start, end, location }: Meeting): Promise<void> {
   const { openCompose, showToast } = useStore.getState();
   if (!start) return showToast(t("ai.noStartTime"));
   try {
@@ -91,7 +91,7 @@ function Items({ messageId, items }: { messageId: string; items: ActionItems }) 
                 size="sm"
                 icon={CalendarPlus}
                 aria-label={`${t("ai.createInvite")}: ${title}`}
-                onClick={() => void invite(messageId, meeting)}
+                onClick={() => void openInvitation(messageId, meeting)}
               >
                 {t("ai.createInvite")}
               </Button>

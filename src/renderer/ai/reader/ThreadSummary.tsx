@@ -8,10 +8,14 @@ import { Spinner } from "../../ui/Spinner";
 import { AiErrorNotice } from "../shared/AiErrorNotice";
 import { AiBadge, AiSpinner } from "../shared/AiMarks";
 import { usePaletteAction } from "../shared/usePaletteAction";
-import { type SummaryOf, useSummary } from "./useSummary";
+import { type SummaryRequest, useSummary } from "./useSummary";
 
 /** The conversation's summary, or a button that asks for one; `reply` is shown next to it. */
-export function ThreadSummary({ reply, openId, ...of }: SummaryOf & { reply: ReactNode; openId: string }) {
+export function ThreadSummary({
+  reply,
+  openId,
+  ...of
+}: SummaryRequest & { reply: ReactNode; openId: string }) {
   const t = useT();
   const { summary, loading, error, isShown, summarize } = useSummary(of);
   /** An automatic summary is collapsed to two lines: most people open a mail to read the mail. */

@@ -5,7 +5,7 @@ import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { type AiFailureInfo, aiErrorInfo } from "../shared/failures";
 
-export interface SummaryOf {
+export interface SummaryRequest {
   threadId: string;
   accountId: string;
   lastMessageId: string;
@@ -26,7 +26,7 @@ interface SummaryState {
 let automaticWorked = true;
 
 /** The current summary of one conversation. Remount the component for a different conversation. */
-export function useSummary({ threadId, accountId, lastMessageId, automatic }: SummaryOf) {
+export function useSummary({ threadId, accountId, lastMessageId, automatic }: SummaryRequest) {
   const t = useT();
   const locked = useStore((state) => state.locked);
   const [reservesSpace] = useState(automatic && automaticWorked);

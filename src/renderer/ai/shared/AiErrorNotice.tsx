@@ -10,7 +10,7 @@ export function AiErrorNotice({ error }: { error: AiFailureInfo }) {
   return (
     <span role="alert" className="inline-flex flex-wrap items-center gap-x-2 gap-y-1 text-sm text-danger">
       <span className="min-w-0 wrap-anywhere">{error.message}</span>
-      {error.setup && (
+      {error.isFixableOnAiPage && (
         <Button size="sm" icon={Sparkles} onClick={() => useStore.getState().setRoute("ai")}>
           {t("ai.setup")}
         </Button>

@@ -8,5 +8,5 @@ export const editAi = (change: Partial<AiPreferences> | ((ai: AiPreferences) => 
 export const editLocalAi = (change: Partial<AiLocalSettings>) =>
   editAi(({ local }) => ({ local: { ...local, ...change } }));
 
-export const editOwnKey = (change: Partial<AiKeySettings>) =>
+export const editKeySettings = (change: Partial<AiKeySettings>) =>
   editAi(({ byok }) => ({ byok: { ...byok, ...change } }));

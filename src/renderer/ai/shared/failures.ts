@@ -7,10 +7,10 @@ import type { Translate } from "../../i18n/useT";
 export interface AiFailureInfo {
   message: string;
   /** The user can fix the cause on the AI page. */
-  setup: boolean;
+  isFixableOnAiPage: boolean;
 }
 
-const CODED: Record<AiErrorCode, MessageKey> = {
+const TEXT_BY_CODE: Record<AiErrorCode, MessageKey> = {
   "nuvelo-unavailable": "ai.err.nuveloUnavailable",
   "nuvelo-limit": "ai.err.nuveloLimit",
   "nuvelo-limit-service": "ai.err.nuveloLimitService",
@@ -29,7 +29,7 @@ const CODED: Record<AiErrorCode, MessageKey> = {
 };
 
 /** Recognises failures without a code by their English text. The first match wins. */
-const WORDED: [RegExp, MessageKey][] = [
+const TEXT_BY_WORDING: [RegExp, MessageKey][] = [
   [/turned off on the AI page|AI is off for/, "ai.err.disabled"],
   [
     /API key (is missing|(is )?not valid|expired)|: 401|: 403|invalid x-api-key|Incorrect API key/i,
@@ -51,12 +51,13 @@ export function aiErrorInfo(error: unknown, t: Translate): AiFailureInfo {
   const { code, text } = parseAiCode(raw);
   // These errors have the same code as an unreachable Ollama, although it is running.
   if (/^Pick an Ollama model|^Ollama doesn't have the model/.test(text)) {
-    return { message: t("ai.err.ollamaModel"), setup: true };
+    return { message: t("ai.err.ollamaModel"), isFixableOnAiPage: true };
   }
-  if (code) return { message: t(CODED[code]), setup: code !== "nuvelo-too-large" };
-  const key = WORDED.find(([words]) => words.test(text))?.[1];
+  if (code) return { message: t(TEXT_BY_CODE[code]), isFixableOnAiPage: code !== "nuvelo-too-large" };
+  const key = TEXT_BY_WORDING.find(([words]) => words.test(text))?.[1];
   return {
     message: key ? t(key) : failureText(t, error) || text || t("ai.err.unknown"),
-    setup: key === "ai.err.auth" || key === "ai.err.network" || /no-provider|API key is missing/i.test(text),
+    isFixableOnAiPage:
+      key === "ai.err.auth" || key === "ai.err.network" || /no-provider|API key is missing/i.test(text),
   };
 }

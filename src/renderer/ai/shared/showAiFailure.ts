@@ -9,11 +9,11 @@ import { aiErrorInfo } from "./failures";
  */
 export function showAiFailure(error: unknown, beforeOpen?: () => void): void {
   if (isLockedError(error)) return;
-  const { message, setup } = aiErrorInfo(error, t);
+  const { message, isFixableOnAiPage } = aiErrorInfo(error, t);
   const { showToast, setRoute } = useStore.getState();
   const setUp = () => {
     beforeOpen?.();
     setRoute("ai");
   };
-  showToast(message, setup ? { label: t("ai.setup"), run: setUp } : null);
+  showToast(message, isFixableOnAiPage ? { label: t("ai.setup"), run: setUp } : null);
 }

@@ -4,7 +4,7 @@ import { useStore } from "../../store/store";
 
 /**
  * The status of a long job in the core: fetched once, then updated by events. It is fetched again whenever
- * `restart` changes.
+ * `resetKey` changes.
  */
 function useStatus<Status>(
   load: () => Promise<Status>,
@@ -46,7 +46,7 @@ export function useSortStatus(): SortStatus | null {
   );
 }
 
-/** The progress of the index for searching by meaning; `also` is any other value that it depends on. */
+/** The progress of the index for searching by meaning; `dependency` is any other value that it depends on. */
 export function useIndexStatus(dependency?: unknown): IndexStatus | null {
   const resetKey = useStore(({ settings }) => {
     const { enabled, mode, index, local, byok } = settings?.ai ?? {};

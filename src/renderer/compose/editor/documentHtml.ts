@@ -1,16 +1,16 @@
 import { getTextBetween, getTextSerializersFromSchema } from "@tiptap/core";
 import { DOMParser, DOMSerializer, type Node } from "@tiptap/pm/model";
-import { keepBlanks } from "../blanks";
+import { preserveSpaces } from "../preserveSpaces";
 import { readHtml } from "./readHtml";
 import { SCHEMA } from "./schema";
 
-export interface Written {
+export interface HtmlAndText {
   html: string;
   text: string;
 }
 
 /** Blocks are immutable, so a keystroke serialises only its own paragraph again, however long the mail is. */
-const written = new WeakMap<Node, Written>();
+const contentCache = new WeakMap<Node, HtmlAndText>();
 const serializer = DOMSerializer.fromSchema(SCHEMA);
 /** A document without a window loads nothing, so serialising a picture doesn't fetch it. */
 const inertDocument = document.implementation.createHTMLDocument();
@@ -23,12 +23,12 @@ const elementFactory = {
   createDocumentFragment: () => inertDocument.createDocumentFragment(),
 } as unknown as Document;
 
-export function blockContent(block: Node): Written {
-  const known = written.get(block);
+export function blockContent(block: Node): HtmlAndText {
+  const known = contentCache.get(block);
   if (known) return known;
   const holder = inertDocument.createElement("div");
   holder.append(serializer.serializeNode(block, { document: elementFactory }));
-  keepBlanks(holder);
+  preserveSpaces(holder);
   const textSerializers = getTextSerializersFromSchema(SCHEMA);
   const ownText = textSerializers[block.type.name];
   const result = {
@@ -37,11 +37,11 @@ export function blockContent(block: Node): Written {
       ? ownText({ node: block, pos: 0, parent: block, index: 0, range: { from: 0, to: 0 } })
       : getTextBetween(block, { from: 0, to: block.content.size }, { textSerializers }),
   };
-  written.set(block, result);
+  contentCache.set(block, result);
   return result;
 }
 
-export function documentContent(document: Node): Written {
+export function documentContent(document: Node): HtmlAndText {
   const blocks = document.children.map(blockContent);
   return {
     html: blocks.map(({ html }) => html).join(""),

@@ -11,7 +11,7 @@ function outermost(element: Element, side: "previousSibling" | "nextSibling"): E
 }
 
 /** Writes spaces where only margins, padding or floating kept words apart, all of which the editor drops. */
-export function writeGaps(body: HTMLElement): void {
+export function convertGapsToSpaces(body: HTMLElement): void {
   for (const element of body.querySelectorAll<HTMLElement>(`:is(${INLINE})[style]`)) {
     const { paddingLeft, marginLeft, paddingRight, marginRight, cssFloat } = element.style;
     const floats = /left|right/.test(cssFloat);

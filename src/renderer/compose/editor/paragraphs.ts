@@ -4,8 +4,8 @@ import type { Transaction } from "@tiptap/pm/state";
 
 const INDENT_PX = 40;
 const INDENT_MAX = 8;
-const WRITING = ["paragraph", "heading"];
-const DIRECTED = [...WRITING, "blockquote", "bulletList", "orderedList"];
+const TEXT_BLOCKS = ["paragraph", "heading"];
+const DIRECTED = [...TEXT_BLOCKS, "blockquote", "bulletList", "orderedList"];
 
 declare module "@tiptap/core" {
   interface Commands<ReturnType> {
@@ -33,7 +33,7 @@ function changeNodes(
     if (!types.includes(node.type.name)) return true;
     const value = change(node);
     if (value !== node.attrs[attribute]) tr.setNodeAttribute(position, attribute, value);
-    return !WRITING.includes(node.type.name);
+    return !TEXT_BLOCKS.includes(node.type.name);
   });
   return tr.steps.length > before;
 }
@@ -55,7 +55,7 @@ export const Indent = Extension.create({
 
   addGlobalAttributes: () => [
     {
-      types: WRITING,
+      types: TEXT_BLOCKS,
       attributes: {
         indent: {
           default: 0,
@@ -73,7 +73,7 @@ export const Indent = Extension.create({
         if (editor.isActive("listItem")) {
           return by > 0 ? commands.sinkListItem("listItem") : commands.liftListItem("listItem");
         }
-        return changeNodes(tr, WRITING, "indent", (node) =>
+        return changeNodes(tr, TEXT_BLOCKS, "indent", (node) =>
           Math.max(0, Math.min(INDENT_MAX, node.attrs.indent + by)),
         );
       };
@@ -89,7 +89,7 @@ export const Indent = Extension.create({
             .unsetTextAlign()
             .setTextDirection(null)
             .command(({ tr, state }) => {
-              changeNodes(tr, WRITING, "indent", () => 0);
+              changeNodes(tr, TEXT_BLOCKS, "indent", () => 0);
               headingsToText(tr, state.schema.nodes.paragraph!);
               return true;
             })

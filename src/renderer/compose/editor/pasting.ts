@@ -1,7 +1,7 @@
 import { Fragment, type ResolvedPos, Slice } from "@tiptap/pm/model";
 import type { EditorProps, EditorView } from "@tiptap/pm/view";
-import { filesFrom } from "../files/dragged";
-import { cleanPastedHtml } from "../files/pasteClean";
+import { cleanPastedHtml } from "../files/cleanPastedHtml";
+import { filesFrom } from "../files/draggedFiles";
 
 /** Turns plain text into one paragraph per line, as if it had been typed. */
 function linesToParagraphs(

@@ -1,13 +1,13 @@
 import Image from "@tiptap/extension-image";
-import { isEndlessPicture } from "../../mailHtml/pictures";
+import { isSvgBombUrl } from "../../mailHtml/pictures";
 import { holdPicture } from "../pagePictures";
 
 /** The width of a message's text, which is also the maximum width of a new picture. */
 export const CONTENT_PX = 600;
-export const WIDTH_MIN = 40;
-export const WIDTH_MAX = 4000;
+export const PICTURE_WIDTH_MIN = 40;
+export const PICTURE_WIDTH_MAX = 4000;
 
-const clampPx = (width: number) => Math.max(1, Math.min(WIDTH_MAX, Math.round(width)));
+const clampPx = (width: number) => Math.max(1, Math.min(PICTURE_WIDTH_MAX, Math.round(width)));
 
 function parsePx(text: string): number | null {
   const px = /^\d+(?:\.\d+)?(?:px)?$/i.test(text.trim()) ? Number.parseFloat(text) : 0;
@@ -44,7 +44,7 @@ function widthAttrs(width: unknown): { width?: string; style?: string } {
 /** The source is untrusted, since a reply can quote a stranger's mail. */
 function parseSource(element: HTMLElement): string {
   const source = element.getAttribute("src") ?? "";
-  return isEndlessPicture(source) ? "" : holdPicture(source);
+  return isSvgBombUrl(source) ? "" : holdPicture(source);
 }
 
 declare module "@tiptap/core" {

@@ -2,11 +2,11 @@ import { SIGNATURE_MARKER } from "../../../common/signatures";
 import { removeHeavySpans } from "../../mailHtml/heavyTables";
 import { limitNesting } from "../../mailHtml/nesting";
 import { writeBlockColours } from "./blockColours";
-import { writeGaps } from "./gaps";
+import { convertGapsToSpaces } from "./gaps";
 import { splitAtJumps } from "./numberedLists";
 import { INCOMING_QUOTE } from "./readableColours";
+import { removeHiddenElements } from "./removeHiddenElements";
 import { inlineSheetStyles } from "./sheetStyles";
-import { removeUnseen } from "./unseen";
 
 /** Elements that the editor would run together with their neighbours. */
 const UNKNOWN_BLOCKS = "center, details, dt, legend, main, nav, summary";
@@ -40,9 +40,9 @@ export function convertStylesToMarkup(page: Document): void {
     return { block, content };
   });
   inlineSheetStyles(page);
-  removeUnseen(body);
+  removeHiddenElements(body);
   keepWordsApart(body);
-  writeGaps(body);
+  convertGapsToSpaces(body);
   keepLinksInCode(body);
   for (const list of body.querySelectorAll("ol")) splitAtJumps(list);
   for (const quote of body.querySelectorAll<HTMLElement>(`body > ${INCOMING_QUOTE}`))

@@ -8,13 +8,13 @@ import { SENT_HEADER_STYLE, SENT_QUOTE_STYLE } from "../emailHtml";
  */
 
 /** Marks the coloured elements of pasted HTML. */
-export const PASTED = "data-nuvelo-pasted";
+export const PASTED_MARKER = "data-nuvelo-pasted";
 
 const KEPT_BACKGROUND = `span, font, th[style$="${SENT_HEADER_STYLE}"]`;
 const LOST_BACKGROUND = `[bgcolor], [background], [style*="background" i]:not(${KEPT_BACKGROUND})`;
 /** A quote that isn't part of a letter of our own that comes back. */
 export const INCOMING_QUOTE = `blockquote:not([style="${SENT_QUOTE_STYLE}"])`;
-const INCOMING = `${INCOMING_QUOTE}, [${PASTED}]`;
+const INCOMING = `${INCOMING_QUOTE}, [${PASTED_MARKER}]`;
 
 export interface Colours {
   color: string | null;

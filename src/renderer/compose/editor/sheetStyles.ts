@@ -1,4 +1,4 @@
-import { isTooDeep } from "../../mailHtml/heavyStyles";
+import { isCssTooDeep } from "../../mailHtml/heavyStyles";
 
 /**
  * A letter has no style sheets, but those of quoted mail decide how that mail looked. They are only parsed
@@ -28,11 +28,11 @@ interface Rule {
 
 /** Writes the properties that matter from the style sheets onto the elements, in the order of the cascade. */
 export function inlineSheetStyles(page: Document): void {
-  // In a formula, an element of this name is no style sheet.
+  // Within SVG or MathML, an element of this name isn't an HTML style sheet.
   const sheets = [...page.querySelectorAll("style")].filter((element) => element instanceof HTMLStyleElement);
   if (sheets.length === 0) return;
   const strongestFirst = sheets
-    .filter(({ media, textContent }) => appliesInWindow(media) && !isTooDeep(textContent))
+    .filter(({ media, textContent }) => appliesInWindow(media) && !isCssTooDeep(textContent))
     .flatMap(({ textContent }) => {
       const sheet = new CSSStyleSheet();
       sheet.replaceSync(textContent);
@@ -45,7 +45,7 @@ export function inlineSheetStyles(page: Document): void {
   for (const { selector, style } of strongestFirst) {
     if (performance.now() > end) return;
     for (const element of page.querySelectorAll<HTMLElement>(selector)) {
-      if (!own.has(element)) addWeaker(style, element);
+      if (!own.has(element)) addMissingStyles(style, element);
     }
   }
 }
@@ -95,7 +95,7 @@ function specificityOf(selector: string): number {
   return count(/#/g) * 10_000 + count(/[.[]/g) * 100 + count(/(?:^| )[a-z]/gi);
 }
 
-function addWeaker(rule: CSSStyleDeclaration, element: HTMLElement): void {
+function addMissingStyles(rule: CSSStyleDeclaration, element: HTMLElement): void {
   const own = element.style;
   for (const name of PROPERTIES) {
     const value = rule.getPropertyValue(name);

@@ -22,17 +22,17 @@ const unlined = {
 
 /** No real table has a cell that spans this many columns. It means "all columns", as do "100%" and 99. */
 const WHOLE_WIDTH = 50;
-const widths = new WeakMap<HTMLTableElement, number>();
+const columnCounts = new WeakMap<HTMLTableElement, number>();
 
 /** The number of columns in a table, counting only the cells with a realistic span. */
-function widthOf(table: HTMLTableElement): number {
-  const known = widths.get(table);
+function countColumns(table: HTMLTableElement): number {
+  const known = columnCounts.get(table);
   if (known) return known;
   const rows = Array.from(table.rows, ({ cells }) =>
     Array.from(cells, ({ colSpan }) => (colSpan < WHOLE_WIDTH ? colSpan : 0)).reduce((sum, n) => sum + n, 0),
   );
   const width = rows.reduce((most, row) => Math.max(most, row), 1);
-  widths.set(table, width);
+  columnCounts.set(table, width);
   return width;
 }
 
@@ -43,7 +43,7 @@ const spans = {
     parseHTML(element: HTMLElement): number {
       const { colSpan } = element as HTMLTableCellElement;
       const table = element.closest("table");
-      return colSpan < WHOLE_WIDTH ? colSpan : table ? widthOf(table) : 1;
+      return colSpan < WHOLE_WIDTH ? colSpan : table ? countColumns(table) : 1;
     },
   },
   rowspan: {

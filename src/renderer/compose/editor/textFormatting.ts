@@ -66,7 +66,7 @@ const coloursOf = (element: HTMLElement) =>
     backgroundColor: nearest(READ.backgroundColor)(element),
   });
 
-function hasLook(element: HTMLElement): Record<string, never> | false {
+function matchStyledElement(element: HTMLElement): Record<string, never> | false {
   if (!Object.values(READ).some((read) => read(element))) return false;
   const { color, backgroundColor } = coloursOf(element);
   const isKept =
@@ -78,8 +78,8 @@ function hasLook(element: HTMLElement): Record<string, never> | false {
 export const TextStyleFont = TextStyle.extend({
   addOptions: () => ({ HTMLAttributes: {}, mergeNestedSpanStyles: false }),
   parseHTML: () => [
-    { tag: "span[style]", consuming: false, getAttrs: hasLook },
-    { tag: "font", consuming: false, getAttrs: hasLook },
+    { tag: "span[style]", consuming: false, getAttrs: matchStyledElement },
+    { tag: "font", consuming: false, getAttrs: matchStyledElement },
   ],
 });
 

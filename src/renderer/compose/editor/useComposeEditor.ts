@@ -3,7 +3,7 @@ import { Placeholder } from "@tiptap/extensions";
 import { useEditor } from "@tiptap/react";
 import { useRef, useState } from "react";
 import { t } from "../../i18n/t";
-import { bringsFiles, filesFrom } from "../files/dragged";
+import { filesFrom, hasExternalFiles } from "../files/draggedFiles";
 import type { OpenDraft } from "../OpenDraft";
 import { sendPicturesToCore } from "../pagePictures";
 import { ResizableImage } from "../picture/ResizableImage";
@@ -22,7 +22,7 @@ const SHOWN = new Map<string, AnyExtension>([
   ["nuveloSignature", ShownSignature],
 ]);
 
-interface EditorHooks {
+interface EditorCallbacks {
   onLink: () => void;
   onSend: () => void;
   onFiles: (files: File[]) => void;
@@ -32,13 +32,13 @@ interface EditorHooks {
 export const contentOf = (editor: Editor) => documentContent(editor.state.doc);
 
 /** The text editor of one compose window, which keeps the draft up to date with every change. */
-export function useComposeEditor(draft: OpenDraft, hooks: EditorHooks): Editor {
-  const latest = useRef(hooks);
-  latest.current = hooks;
+export function useComposeEditor(draft: OpenDraft, callbacks: EditorCallbacks): Editor {
+  const latest = useRef(callbacks);
+  latest.current = callbacks;
   const [pasting] = useState(() => pasteProps((files) => latest.current.onFiles(files)));
   const [start] = useState(() => parseDocument(draft.current.html).toJSON());
 
-  const store = (editor: Editor): ReturnType<typeof contentOf> => {
+  const sendPicturesAndReadContent = (editor: Editor): ReturnType<typeof contentOf> => {
     const content = contentOf(editor);
     sendPicturesToCore({ id: draft.current.id, html: content.html });
     return content;
@@ -60,8 +60,8 @@ export function useComposeEditor(draft: OpenDraft, hooks: EditorHooks): Editor {
     coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: "\n" } },
     onBeforeCreate: ({ editor }) => setDraftOf(editor, draft.current.id),
     // The draft takes the editor's version at once: content that the editor dropped isn't sent either.
-    onCreate: ({ editor }) => draft.complete(store(editor)),
-    onUpdate: ({ editor }) => draft.patch(store(editor)),
+    onCreate: ({ editor }) => draft.patchWithoutSaving(sendPicturesAndReadContent(editor)),
+    onUpdate: ({ editor }) => draft.patch(sendPicturesAndReadContent(editor)),
     editorProps: {
       attributes: {
         role: "textbox",
@@ -72,7 +72,7 @@ export function useComposeEditor(draft: OpenDraft, hooks: EditorHooks): Editor {
       clipboardSerializer: new CopySerializer(),
       ...pasting,
       handleDrop(view, event, _, moved) {
-        if (moved || !bringsFiles(event.dataTransfer)) return false;
+        if (moved || !hasExternalFiles(event.dataTransfer)) return false;
         event.preventDefault();
         const place = view.posAtCoords({ left: event.clientX, top: event.clientY });
         const editor = (view.dom as HTMLElement & { editor: Editor }).editor;

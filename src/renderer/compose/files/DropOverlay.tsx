@@ -2,7 +2,7 @@ import { ImagePlus, type LucideIcon, Paperclip } from "lucide-react";
 import { type DragEvent, useState } from "react";
 import { useT } from "../../i18n/useT";
 import { classes } from "../../ui/classes";
-import { filesFrom } from "./dragged";
+import { filesFrom } from "./draggedFiles";
 
 type Files = (files: File[]) => void;
 

@@ -6,7 +6,7 @@ import { showFailure } from "../../toasts/showFailure";
 import type { OpenDraft } from "../OpenDraft";
 import { filesToAttachments } from "./attachFiles";
 import { dataUrlToBlob } from "./dataUrl";
-import { isFolder } from "./dragged";
+import { isFolder } from "./draggedFiles";
 import { inlineImage, isInlineImage } from "./inlineImage";
 
 const toast = (text: string) => useStore.getState().showToast(text);

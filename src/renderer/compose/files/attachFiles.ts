@@ -1,11 +1,11 @@
-import { typeOfFile } from "../../../common/fileTypes";
+import { mimeTypeOfFile } from "../../../common/fileTypes";
 import { MB } from "../../../common/messageSize";
 import type { DraftAttachment } from "../../../common/records/drafts";
 
 /** A file from the clipboard or another program has to be read and stored; larger ones are refused. */
 const PATHLESS_BYTES_MAX = 64 * MB;
 
-const mimeOf = ({ name, type }: File) => type || typeOfFile(name);
+const mimeOf = ({ name, type }: File) => type || mimeTypeOfFile(name);
 
 function nameOf(file: File): string {
   if (file.name) return file.name;

@@ -16,7 +16,7 @@ export function shrinkDimensions(width: number, height: number, maxEdge = SHRINK
 }
 
 /** The picture upright and ready to be drawn, or null. */
-export async function decode(picture: Blob): Promise<ImageBitmap | null> {
+export async function decodePicture(picture: Blob): Promise<ImageBitmap | null> {
   try {
     return await createImageBitmap(picture, { imageOrientation: "from-image" });
   } catch {
@@ -32,7 +32,7 @@ async function decodeByElement(picture: Blob): Promise<ImageBitmap | null> {
     element.src = address;
     await element.decode();
     // The browser refuses to decode a drawing that declares no size, even though the element has one.
-    return await createImageBitmap(element).catch(() => createImageBitmap(onCanvas(element)));
+    return await createImageBitmap(element).catch(() => createImageBitmap(drawOnCanvas(element)));
   } catch {
     return null;
   } finally {
@@ -41,7 +41,7 @@ async function decodeByElement(picture: Blob): Promise<ImageBitmap | null> {
 }
 
 /** Asking `createImageBitmap` for a size instead gives a fully transparent picture. */
-function onCanvas(drawing: HTMLImageElement): HTMLCanvasElement {
+function drawOnCanvas(drawing: HTMLImageElement): HTMLCanvasElement {
   const { naturalWidth, naturalHeight } = drawing;
   const scale = Math.min(FALLBACK.width / naturalWidth, FALLBACK.height / naturalHeight);
   const canvas = document.createElement("canvas");
@@ -54,7 +54,7 @@ function onCanvas(drawing: HTMLImageElement): HTMLCanvasElement {
 }
 
 /** Draws the picture at the given size. JPEG has no transparency, so transparent areas become white. */
-export async function draw(
+export async function drawPicture(
   bitmap: ImageBitmap,
   { width, height }: { width: number; height: number },
   type: DrawnType,
@@ -70,11 +70,11 @@ export async function draw(
     context.fillRect(0, 0, width, height);
   }
   context.drawImage(bitmap, 0, 0, width, height);
-  return encode(canvas, type, SHRINK_QUALITY);
+  return encodePicture(canvas, type, SHRINK_QUALITY);
 }
 
 /** `quality` applies only to JPEG. */
-export function encode(canvas: HTMLCanvasElement, type: DrawnType, quality?: number): Promise<Blob> {
+export function encodePicture(canvas: HTMLCanvasElement, type: DrawnType, quality?: number): Promise<Blob> {
   return new Promise((resolve, reject) => {
     canvas.toBlob((blob) => (blob ? resolve(blob) : reject(new Error("no picture"))), type, quality);
   });

@@ -1,7 +1,7 @@
 import { MB } from "../../../common/messageSize";
 import { CONTENT_PX } from "../editor/pictureNode";
 import { blobToDataUrl } from "./dataUrl";
-import { decode, draw, shrinkDimensions } from "./drawing";
+import { decodePicture, drawPicture, shrinkDimensions } from "./drawing";
 
 export const INLINE_TYPES = ["png", "jpeg", "gif", "webp", "bmp", "svg+xml"].map((type) => `image/${type}`);
 /** Smaller files are not re-encoded. */
@@ -17,7 +17,7 @@ export interface InlineImage {
 
 /** Prepares a picture for the text. Small or animated ones are unchanged; others are redrawn at a sendable size. */
 export async function inlineImage(picture: Blob): Promise<InlineImage> {
-  const bitmap = await decode(picture);
+  const bitmap = await decodePicture(picture);
   try {
     const { type, size } = picture;
     const isSmall = size <= INLINE_KEEP_BYTES && (type === "image/png" || type === "image/jpeg");
@@ -25,7 +25,7 @@ export async function inlineImage(picture: Blob): Promise<InlineImage> {
       return { src: await blobToDataUrl(picture), width: bitmap ? Math.min(bitmap.width, CONTENT_PX) : null };
     }
     const target = shrinkDimensions(bitmap.width, bitmap.height);
-    const drawn = await draw(bitmap, target, AS_JPEG.includes(type) ? "image/jpeg" : "image/png");
+    const drawn = await drawPicture(bitmap, target, AS_JPEG.includes(type) ? "image/jpeg" : "image/png");
     return { src: await blobToDataUrl(drawn), width: Math.min(target.width, CONTENT_PX) };
   } finally {
     bitmap?.close();

@@ -1,11 +1,11 @@
 import { type DragEvent, useRef, useState } from "react";
-import { bringsFiles, filesFrom } from "./dragged";
+import { filesFrom, hasExternalFiles } from "./draggedFiles";
 
 /** Whether files are being dragged over the card. Each child element fires its own enter and leave events. */
 export function useFileDrag(onDrop: (files: File[]) => void) {
   const depth = useRef(0);
   const [active, setActive] = useState(false);
-  const hasFiles = ({ dataTransfer }: DragEvent) => bringsFiles(dataTransfer);
+  const hasFiles = ({ dataTransfer }: DragEvent) => hasExternalFiles(dataTransfer);
   const end = () => {
     depth.current = 0;
     setActive(false);

@@ -1,6 +1,6 @@
 import type { Editor } from "@tiptap/core";
 import { type ReactNode, useState } from "react";
-import { identityOf } from "../../../common/identities";
+import { findIdentity } from "../../../common/identities";
 import type { Draft } from "../../../common/records/drafts";
 import type { EmailAddress } from "../../../common/records/messages";
 import { useT } from "../../i18n/useT";
@@ -34,13 +34,13 @@ export function HeaderRows({ draft, openDraft, editor, onError }: HeaderRowsProp
     suggest,
   });
 
-  const writeFrom = async (accountId: string, email: string) => {
+  const onSenderChange = async (accountId: string, email: string) => {
     onError(null);
     try {
       await changeSender(openDraft, editor, accountId, email);
       const { identityEmail, secure } = openDraft.current;
       const account = accounts.find(({ id }) => id === accountId);
-      const identity = account && identityOf(account, identityEmail);
+      const identity = account && findIdentity(account, identityEmail);
       const hasKey = identity?.smime?.fingerprint || identity?.pgp?.fingerprint;
       if (secure?.encrypt && !hasKey) onError(t("compose.senderHasNoKey", { from: identityEmail }));
     } catch (error) {
@@ -56,7 +56,7 @@ export function HeaderRows({ draft, openDraft, editor, onError }: HeaderRowsProp
           accounts={accounts}
           accountId={draft.accountId}
           identityEmail={draft.identityEmail}
-          onChange={(accountId, email) => void writeFrom(accountId, email)}
+          onChange={(accountId, email) => void onSenderChange(accountId, email)}
         />
       </HeaderRow>
       <HeaderRow

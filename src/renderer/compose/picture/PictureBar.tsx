@@ -31,14 +31,14 @@ export function PictureBar({ view, width, natural, onWidth }: PictureBarProps) {
   const alignment = useEditorState({
     editor,
     selector: ({ editor }) => {
-      const position = view.position();
+      const position = view.getPosition();
       const parent = position === undefined ? null : editor.state.doc.resolve(position).parent;
       return parent?.type.name === "paragraph" ? (parent.attrs.textAlign ?? "left") : null;
     },
   });
 
   const align = (wanted: string) => {
-    const position = view.position();
+    const position = view.getPosition();
     if (position === undefined) return;
     editor
       .chain()
@@ -60,7 +60,7 @@ export function PictureBar({ view, width, natural, onWidth }: PictureBarProps) {
     if (event.key === "Escape") {
       event.preventDefault();
       event.stopPropagation();
-      const position = view.position();
+      const position = view.getPosition();
       editor.view.focus();
       if (position !== undefined) editor.commands.setNodeSelection(position);
     }
@@ -105,7 +105,7 @@ export function PictureBar({ view, width, natural, onWidth }: PictureBarProps) {
       <BarButton
         label={t("editor.picture.remove")}
         onClick={() => {
-          const position = view.position();
+          const position = view.getPosition();
           if (position === undefined) return;
           const { doc, tr } = editor.state;
           editor.view.focus();

@@ -22,7 +22,7 @@ export function PictureControls({ view, node }: { view: PictureView; node: Node 
   const width: number | null = node.attrs.width;
 
   const setWidth = (px: number | null) => {
-    const position = view.position();
+    const position = view.getPosition();
     if (position !== undefined) setPictureWidth(editor, position, px);
   };
 

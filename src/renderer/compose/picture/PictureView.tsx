@@ -3,7 +3,7 @@ import type { Editor } from "@tiptap/core";
 import type { Node } from "@tiptap/pm/model";
 import type { NodeView } from "@tiptap/pm/view";
 import { createRoot, type Root } from "react-dom/client";
-import { PLACEHOLDER } from "../../mailHtml/pictures";
+import { PLACEHOLDER_PICTURE } from "../../mailHtml/pictures";
 import { PictureControls } from "./PictureControls";
 import { mayShowPicture } from "./remotePictures";
 
@@ -19,12 +19,12 @@ export class PictureView implements NodeView {
   constructor(
     readonly editor: Editor,
     public node: Node,
-    readonly position: () => number | undefined,
+    readonly getPosition: () => number | undefined,
   ) {
     this.dom.className = "nuvelo-image";
     this.image.draggable = true;
     this.image.dataset.dragHandle = "";
-    this.image.addEventListener("error", () => this.showInWords(true));
+    this.image.addEventListener("error", () => this.toggleAltText(true));
     this.draw();
   }
 
@@ -46,10 +46,10 @@ export class PictureView implements NodeView {
   }
 
   /** Shows the alt text of a picture that is blocked or fails to load, as the reader does. */
-  private showInWords(isMissing: boolean): void {
+  private toggleAltText(isMissing: boolean): void {
     const words = isMissing ? (this.node.attrs.alt ?? "").trim() : "";
     this.dom.classList.toggle("is-blocked", isMissing);
-    if (isMissing) this.image.src = PLACEHOLDER;
+    if (isMissing) this.image.src = PLACEHOLDER_PICTURE;
     if (words) this.dom.dataset.words = words;
     else delete this.dom.dataset.words;
   }
@@ -57,7 +57,7 @@ export class PictureView implements NodeView {
   private draw(): void {
     const { src, alt, title, width } = this.node.attrs;
     const shown = Boolean(src) && mayShowPicture(src, this.editor);
-    this.showInWords(!shown);
+    this.toggleAltText(!shown);
     if (shown && this.image.getAttribute("src") !== src) this.image.src = src;
     this.image.alt = alt ?? "";
     if (title) this.image.title = title;

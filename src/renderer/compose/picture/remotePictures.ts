@@ -1,6 +1,6 @@
 import type { Editor } from "@tiptap/core";
 import { isRemote } from "../../mailHtml/pictures";
-import { loadsPictures } from "../../people/risk";
+import { canAutoLoadPictures } from "../../people/risk";
 import { useStore } from "../../store/store";
 
 /** The draft that each editor belongs to, used to find out who sent its quoted pictures. */
@@ -14,15 +14,15 @@ export function setDraftOf(editor: Editor, draftId: string): void {
  * Quoted mail keeps its picture URLs, but answering or forwarding it must not reveal to the sender that it was read. So
  * remote pictures load only if the reader would load them too.
  */
-export function loadsRemotePictures(editor: Editor): boolean {
+export function canEditorLoadPictures(editor: Editor): boolean {
   const { settings, accounts, composers } = useStore.getState();
   const draft = composers.find(({ id }) => id === draftIds.get(editor));
   const quoted = draft?.quoted;
   // Earlier versions didn't store what a reply quotes.
   if (!quoted) return settings?.images === "allow" && !draft?.inReplyTo;
   const account = accounts.find(({ id }) => id === quoted.accountId);
-  return loadsPictures(quoted, account, settings, quoted);
+  return canAutoLoadPictures(quoted, account, settings, quoted);
 }
 
 export const mayShowPicture = (src: string, editor: Editor): boolean =>
-  !isRemote(src) || loadsRemotePictures(editor);
+  !isRemote(src) || canEditorLoadPictures(editor);

@@ -1,13 +1,13 @@
 import type { Editor } from "@tiptap/core";
 import { closeHistory } from "@tiptap/pm/history";
 import { NodeSelection } from "@tiptap/pm/state";
-import { CONTENT_PX, WIDTH_MAX, WIDTH_MIN } from "../editor/pictureNode";
+import { CONTENT_PX, PICTURE_WIDTH_MAX, PICTURE_WIDTH_MIN } from "../editor/pictureNode";
 
 export const PRESETS = { small: 200, medium: 400, large: CONTENT_PX } as const;
 export type Preset = keyof typeof PRESETS | "original";
 
 const clampWidth = (width: number, max: number) =>
-  Math.max(WIDTH_MIN, Math.min(Math.max(WIDTH_MIN, Math.round(max)), Math.round(width)));
+  Math.max(PICTURE_WIDTH_MIN, Math.min(Math.max(PICTURE_WIDTH_MIN, Math.round(max)), Math.round(width)));
 
 /** The width that results from dragging one edge of a picture by `dx`. */
 export function dragWidth(start: number, dx: number, side: "left" | "right", max: number): number {
@@ -19,7 +19,8 @@ export function stepWidth(current: number, direction: 1 | -1, max: number): numb
 }
 
 export function activePreset(width: number | null, natural: number | null): Preset | null {
-  if (width === null || (natural !== null && width === Math.min(natural, WIDTH_MAX))) return "original";
+  if (width === null || (natural !== null && width === Math.min(natural, PICTURE_WIDTH_MAX)))
+    return "original";
   const preset = Object.entries(PRESETS).find(([, px]) => px === width);
   return preset ? (preset[0] as Preset) : null;
 }

@@ -3,7 +3,7 @@ import { SIGNATURE_MARKER } from "../../../common/signatures";
 import { isRemote, replaceWithAltText } from "../../mailHtml/pictures";
 import { cleanHtml } from "../../plugins/cleanHtml";
 import { useStore } from "../../store/store";
-import { loadsRemotePictures } from "../picture/remotePictures";
+import { canEditorLoadPictures } from "../picture/remotePictures";
 import { sanitizeSignatureHtml } from "./signatureHtml";
 import { SignatureBlock } from "./signatureNode";
 
@@ -25,7 +25,7 @@ function withoutRemotePictures(html: string): string {
 
 function shownHtml(html: string, editor: Editor): string {
   const clean = sanitizeSignatureHtml(html);
-  return isOwn(clean) || loadsRemotePictures(editor) ? clean : withoutRemotePictures(clean);
+  return isOwn(clean) || canEditorLoadPictures(editor) ? clean : withoutRemotePictures(clean);
 }
 
 /** The signature in the editor. Unless it is the user's own, its remote pictures need the same permission as any other. */

@@ -6,13 +6,13 @@ import {
   type SignatureImage,
 } from "../../../common/records/accounts";
 import {
-  clean,
+  cleanText,
   DEFAULT_SIGNATURE_LABELS,
-  isEmpty,
-  MUTED,
-  partsOf,
+  isEmptySignature,
+  MUTED_COLOUR,
   type SignatureParts,
-  TEXT,
+  TEXT_COLOUR,
+  toSignatureParts,
 } from "./signatureParts";
 
 /**
@@ -22,7 +22,7 @@ import {
 
 const FONT = "font-family:Arial, Helvetica, sans-serif;";
 /** A long address breaks rather than push the signature out of a narrow window. */
-const BASE = `${FONT}font-size:13px;line-height:18px;color:${TEXT};padding:0;overflow-wrap:anywhere;`;
+const BASE = `${FONT}font-size:13px;line-height:18px;color:${TEXT_COLOUR};padding:0;overflow-wrap:anywhere;`;
 const SMALL = `${BASE}font-size:12px;`;
 
 const table = (rows: string) =>
@@ -31,10 +31,10 @@ const cell = (style: string, inner: string) => `<td style="${style}">${inner}</t
 const row = (cells: string) => `<tr>${cells}</tr>`;
 const lines = (items: string[], style: string) => items.map((item) => row(cell(style, item))).join("");
 
-const muted = (text: string) => text && `<span style="color:${MUTED}">${escapeHtml(text)}</span>`;
+const muted = (text: string) => text && `<span style="color:${MUTED_COLOUR}">${escapeHtml(text)}</span>`;
 const joined = (items: string[], separator: string) => items.filter(Boolean).join(separator);
 /** Separators end in a space, where a line can break. */
-const DOT = `<span style="color:${MUTED}">&nbsp;· </span>`;
+const DOT = `<span style="color:${MUTED_COLOUR}">&nbsp;· </span>`;
 const bar = (accent: string) => `<span style="color:${accent}">&nbsp;| </span>`;
 
 function nameLine(name: string, size: number, colour: string): string {
@@ -46,7 +46,7 @@ function picture(image: SignatureImage | null, fallback: string): string {
   if (!image) return "";
   const width = Math.max(1, Math.round(image.width));
   const height = Math.max(1, Math.round(image.height));
-  return `<img src="${image.dataUrl}" width="${width}" height="${height}" alt="${escapeHtml(clean(image.alt) || fallback)}" style="display:block;width:${width}px;height:${height}px;max-width:${width}px;border:0;outline:none;text-decoration:none">`;
+  return `<img src="${image.dataUrl}" width="${width}" height="${height}" alt="${escapeHtml(cleanText(image.alt) || fallback)}" style="display:block;width:${width}px;height:${height}px;max-width:${width}px;border:0;outline:none;text-decoration:none">`;
 }
 
 const logo = (parts: SignatureParts) => picture(parts.logo, parts.company || "Logo");
@@ -58,12 +58,12 @@ interface DetailLook {
 }
 
 function details(parts: SignatureParts, look: DetailLook = {}): string[] {
-  const { nameSize = 15, nameColour = TEXT, boldCompany = false } = look;
+  const { nameSize = 15, nameColour = TEXT_COLOUR, boldCompany = false } = look;
   const company = escapeHtml(parts.company);
   return [
     nameLine(parts.name, nameSize, nameColour),
     muted(parts.titleLine),
-    company && (boldCompany ? `<strong style="color:${TEXT}">${company}</strong>` : company),
+    company && (boldCompany ? `<strong style="color:${TEXT_COLOUR}">${company}</strong>` : company),
   ].filter(Boolean);
 }
 
@@ -75,7 +75,7 @@ const contacts = ({ contacts, address, social }: SignatureParts) =>
 function disclaimer({ disclaimer }: SignatureParts): string {
   if (!disclaimer) return "";
   const text = disclaimer.split("\n").map(escapeHtml).join("<br>");
-  return row(cell(`${FONT}font-size:10px;line-height:14px;color:${MUTED};padding:10px 0 0 0;`, text));
+  return row(cell(`${FONT}font-size:10px;line-height:14px;color:${MUTED_COLOUR};padding:10px 0 0 0;`, text));
 }
 
 function wideDisclaimer(parts: SignatureParts, columns: number): string {
@@ -107,7 +107,7 @@ const DESIGNS: Record<SignatureDesign, (parts: SignatureParts) => string> = {
 
   compact(parts) {
     const separator = bar(parts.accent);
-    const head = [nameLine(parts.name, 13, TEXT), muted(parts.titleLine), escapeHtml(parts.company)];
+    const head = [nameLine(parts.name, 13, TEXT_COLOUR), muted(parts.titleLine), escapeHtml(parts.company)];
     const items = [head, htmlOf(parts.contacts), [muted(parts.address), ...htmlOf(parts.social)]];
     const rows = items.map((item) => joined(item, separator)).filter(Boolean);
     return table(lines(rows, SMALL) + disclaimer(parts));
@@ -141,7 +141,7 @@ const DESIGNS: Record<SignatureDesign, (parts: SignatureParts) => string> = {
 
   minimal(parts) {
     const items = [
-      nameLine(parts.name, 13, TEXT),
+      nameLine(parts.name, 13, TEXT_COLOUR),
       muted(joined([parts.titleLine, parts.company], " · ")),
       joined([...htmlOf(parts.contacts), ...htmlOf(parts.social)], DOT),
       muted(parts.address),
@@ -175,8 +175,8 @@ export function renderSignature(
   wanted: SignatureDesign,
   labels = DEFAULT_SIGNATURE_LABELS,
 ): { html: string; text: string } {
-  const parts = partsOf(given, labels);
-  if (isEmpty(parts)) return { html: "", text: "" };
+  const parts = toSignatureParts(given, labels);
+  if (isEmptySignature(parts)) return { html: "", text: "" };
   const design = SIGNATURE_DESIGNS.includes(wanted) ? wanted : "classic";
   return { html: DESIGNS[design](parts), text: textOf(parts, design) };
 }

@@ -9,7 +9,7 @@ import { sanitizeSignatureHtml, signatureHtmlToText } from "./signatureHtml";
  * Typing or pasting doesn't replace a selected signature: the text goes below it, or above it in an empty
  * letter. Returns null when something else is selected.
  */
-function besideSignature({ selection, schema, doc, tr }: EditorState): Transaction | null {
+function moveBesideSignature({ selection, schema, doc, tr }: EditorState): Transaction | null {
   if (!(selection instanceof NodeSelection) || selection.node.type.name !== "nuveloSignature") return null;
   const isNew = !hasUserContent(doc) && doc.firstChild?.isTextblock;
   if (!isNew) tr.insert(selection.to, schema.nodes.paragraph!.create());
@@ -17,20 +17,20 @@ function besideSignature({ selection, schema, doc, tr }: EditorState): Transacti
 }
 
 function typeBeside({ state, dispatch }: EditorView, _from: number, _to: number, text: string): boolean {
-  const beside = besideSignature(state);
+  const beside = moveBesideSignature(state);
   if (beside) dispatch(beside.insertText(text));
   return beside !== null;
 }
 
 /** Only moves the cursor; the paste then happens there. */
 function pasteBeside({ state, dispatch }: EditorView): boolean {
-  const beside = besideSignature(state);
+  const beside = moveBesideSignature(state);
   if (beside) dispatch(beside);
   return false;
 }
 
 /** A document without a window loads nothing, so writing a signature out doesn't fetch its pictures. */
-const paper = document.implementation.createHTMLDocument();
+const inertDocument = document.implementation.createHTMLDocument();
 
 declare module "@tiptap/core" {
   interface Commands<ReturnType> {
@@ -60,7 +60,7 @@ export const SignatureBlock = Node.create({
   ],
 
   renderHTML({ node }) {
-    const dom = paper.createElement("div");
+    const dom = inertDocument.createElement("div");
     dom.setAttribute(SIGNATURE_MARKER, "");
     dom.innerHTML = sanitizeSignatureHtml(node.attrs.html);
     return { dom };
@@ -70,7 +70,7 @@ export const SignatureBlock = Node.create({
     leaveSignature:
       () =>
       ({ state }) => {
-        besideSignature(state);
+        moveBesideSignature(state);
         return true;
       },
     // Overrides the toolkit's command, which all tools use, so that it leaves the signature first.

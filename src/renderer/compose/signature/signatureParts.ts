@@ -2,8 +2,8 @@ import { escapeHtml } from "../../../common/escapeHtml";
 import type { SignatureDetails, SignatureImage } from "../../../common/records/accounts";
 
 export const DEFAULT_SIGNATURE_ACCENT = "#6c4bd8";
-export const TEXT = "#2b2b33";
-export const MUTED = "#5f6270";
+export const TEXT_COLOUR = "#2b2b33";
+export const MUTED_COLOUR = "#5f6270";
 
 /** The labels in front of the contact details. */
 export interface SignatureLabels {
@@ -48,7 +48,7 @@ const SOCIAL: readonly { id: Network; label: string; profiles: string }[] = [
   { id: "whatsapp", label: "WhatsApp", profiles: "https://wa.me/" },
 ];
 
-export function clean(text: string | null | undefined): string {
+export function cleanText(text: string | null | undefined): string {
   return (text ?? "")
     .replace(/[\u0000-\u001f\u007f]/g, " ")
     .replace(/\s+/g, " ")
@@ -76,7 +76,7 @@ function telUrl(text: string): string | null {
 }
 
 function websiteUrl(text: string): string | null {
-  const typed = clean(text);
+  const typed = cleanText(text);
   if (!typed) return null;
   const isWeb = /^https?:\/\//i.test(typed);
   if (!isWeb && /^[a-z][a-z\d+.-]*:/i.test(typed)) return null;
@@ -90,7 +90,7 @@ function websiteUrl(text: string): string | null {
 const websiteLabel = (address: string) => address.replace(/^https?:\/\//i, "").replace(/\/$/, "");
 
 function socialUrl({ id, profiles }: (typeof SOCIAL)[number], text: string): string | null {
-  const typed = clean(text);
+  const typed = cleanText(text);
   if (!typed) return null;
   if (/^https?:\/\//i.test(typed)) return websiteUrl(typed);
   if (id === "whatsapp") {
@@ -109,11 +109,12 @@ function contactEntries(details: SignatureDetails, accent: string, labels: Signa
   });
   const entries: Entry[] = [];
   for (const kind of ["phone", "mobile"] as const) {
-    const number = clean(details[kind]);
+    const number = cleanText(details[kind]);
     const url = telUrl(number);
-    if (number) entries.push(entry(labels[kind], number, url ? link(url, number, TEXT) : escapeHtml(number)));
+    if (number)
+      entries.push(entry(labels[kind], number, url ? link(url, number, TEXT_COLOUR) : escapeHtml(number)));
   }
-  const email = clean(details.email);
+  const email = cleanText(details.email);
   if (/^[^\s@<>"]+@[^\s@<>"]+$/.test(email)) {
     entries.push(entry(labels.email, email, link(`mailto:${email}`, email, accent)));
   }
@@ -125,16 +126,16 @@ function contactEntries(details: SignatureDetails, accent: string, labels: Signa
   return entries;
 }
 
-export function partsOf(details: SignatureDetails, labels: SignatureLabels): SignatureParts {
-  const typedAccent = clean(details.accent).toLowerCase();
+export function toSignatureParts(details: SignatureDetails, labels: SignatureLabels): SignatureParts {
+  const typedAccent = cleanText(details.accent).toLowerCase();
   const accent = /^#[\da-f]{6}$/.test(typedAccent) ? typedAccent : DEFAULT_SIGNATURE_ACCENT;
   return {
     accent,
-    name: clean(details.fullName),
-    titleLine: joined([clean(details.jobTitle), clean(details.department)], " · "),
-    company: clean(details.company),
+    name: cleanText(details.fullName),
+    titleLine: joined([cleanText(details.jobTitle), cleanText(details.department)], " · "),
+    company: cleanText(details.company),
     contacts: contactEntries(details, accent, labels),
-    address: clean(details.address),
+    address: cleanText(details.address),
     social: SOCIAL.flatMap((network) => {
       const url = socialUrl(network, details.social?.[network.id] ?? "");
       return url ? { html: link(url, network.label, accent), text: `${network.label}: ${url}` } : [];
@@ -145,7 +146,7 @@ export function partsOf(details: SignatureDetails, labels: SignatureLabels): Sig
   };
 }
 
-export function isEmpty(parts: SignatureParts): boolean {
+export function isEmptySignature(parts: SignatureParts): boolean {
   const texts = [parts.name, parts.titleLine, parts.company, parts.address, parts.disclaimer];
   const entries = [...parts.contacts, ...parts.social];
   return !texts.some(Boolean) && entries.length === 0 && !parts.logo && !parts.photo;

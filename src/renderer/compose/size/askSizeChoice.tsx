@@ -1,5 +1,5 @@
 import { useT } from "../../i18n/useT";
-import { ask } from "../../ui/ask";
+import { askInDialog } from "../../ui/ask";
 import { Button } from "../../ui/Button";
 import { Dialog } from "../../ui/Dialog";
 
@@ -21,7 +21,7 @@ interface SizeDialogOptions {
 }
 
 export function askSizeChoice(options: SizeDialogOptions): Promise<SizeChoice> {
-  return ask((answer) => <SizeDialog {...options} onChoice={answer} />);
+  return askInDialog((answer) => <SizeDialog {...options} onChoice={answer} />);
 }
 
 function SizeDialog({

@@ -1,5 +1,12 @@
 import type { DraftAttachment } from "../../../common/records/drafts";
-import { type DrawnType, decode, draw, hasAlpha, SHRINK_MAX_EDGE, shrinkDimensions } from "../files/drawing";
+import {
+  type DrawnType,
+  decodePicture,
+  drawPicture,
+  hasAlpha,
+  SHRINK_MAX_EDGE,
+  shrinkDimensions,
+} from "../files/drawing";
 
 const SMALL_ENOUGH = 300 * 1024;
 /** A copy larger than this share of the original isn't worth the loss of quality. */
@@ -37,13 +44,13 @@ async function shrink(attachment: DraftAttachment): Promise<{ file: DraftAttachm
   const bytes = await mail.compose.readImage(path!);
   if (!bytes) throw new Error("The picture cannot be read");
   const type = shrinkableType(mimeType, filename)!;
-  const bitmap = await decode(new Blob([new Uint8Array(bytes)], { type }));
+  const bitmap = await decodePicture(new Blob([new Uint8Array(bytes)], { type }));
   if (!bitmap) throw new Error("The picture cannot be drawn");
   try {
     const { width, height } = bitmap;
     if (Math.max(width, height) <= SHRINK_MAX_EDGE && bytes.length <= SMALL_ENOUGH) return null;
     const drawnAs = type === "image/png" && hasAlpha(bitmap) ? "image/png" : "image/jpeg";
-    const smaller = await draw(bitmap, shrinkDimensions(width, height), drawnAs);
+    const smaller = await drawPicture(bitmap, shrinkDimensions(width, height), drawnAs);
     if (smaller.size === 0 || smaller.size > bytes.length * KEEP_UP_TO) return null;
     const content = new Uint8Array(await smaller.arrayBuffer());
     const saved = await mail.compose.saveImage(shrunkFilename(filename, drawnAs), drawnAs, content);

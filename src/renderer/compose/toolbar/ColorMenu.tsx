@@ -2,7 +2,7 @@ import { Baseline } from "lucide-react";
 import { useT } from "../../i18n/useT";
 import { ColorPanel } from "./ColorPanel";
 import { Pop } from "./Pop";
-import type { Run, ToolMenuProps } from "./toolState";
+import type { RunCommand, ToolMenuProps } from "./toolState";
 
 export function ColorMenu({ state, run }: ToolMenuProps) {
   const t = useT();
@@ -18,7 +18,7 @@ export function ColorMenu({ state, run }: ToolMenuProps) {
   return (
     <Pop label={t("editor.color")} trigger={trigger} role="dialog">
       {(close) => {
-        const apply = (command: Parameters<Run>[0]) => {
+        const apply = (command: Parameters<RunCommand>[0]) => {
           run(command);
           close();
         };

@@ -1,6 +1,6 @@
 import { useT } from "../../i18n/useT";
 import { FONT_FAMILIES, type Font, fontByStack, fontLabel } from "../editor/formats";
-import { Pop, PopArrow, PopItem } from "./Pop";
+import { DropdownArrow, Pop, PopItem } from "./Pop";
 import type { ToolMenuProps } from "./toolState";
 
 export function FontMenu({ state, run, defaultFont }: ToolMenuProps & { defaultFont: Font }) {
@@ -12,7 +12,7 @@ export function FontMenu({ state, run, defaultFont }: ToolMenuProps & { defaultF
       <span className="w-20 truncate text-left" style={{ fontFamily: (current ?? defaultFont).stack }}>
         {name}
       </span>
-      <PopArrow />
+      <DropdownArrow />
     </>
   );
   return (

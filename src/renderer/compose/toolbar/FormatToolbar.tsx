@@ -24,7 +24,7 @@ import { FontMenu } from "./FontMenu";
 import { MoreMenu } from "./MoreMenu";
 import { SizeMenu } from "./SizeMenu";
 import { ToolbarButton, ToolbarSeparator } from "./ToolbarButton";
-import { type Run, readState } from "./toolState";
+import { type RunCommand, readToolState } from "./toolState";
 import { useRovingToolbar } from "./useRovingToolbar";
 
 interface FormatToolbarProps {
@@ -36,10 +36,10 @@ interface FormatToolbarProps {
 export function FormatToolbar({ editor, defaultFont, defaultSizePx }: FormatToolbarProps) {
   const t = useT();
   const roving = useRovingToolbar();
-  const state = useEditorState({ editor, selector: ({ editor }) => readState(editor) });
-  const run: Run = (command) => command(editor.chain().focus()).run();
+  const state = useEditorState({ editor, selector: ({ editor }) => readToolState(editor) });
+  const run: RunCommand = (command) => command(editor.chain().focus()).run();
 
-  const tool = (Icon: LucideIcon, label: MessageKey, command: Parameters<Run>[0], name?: string) => (
+  const tool = (Icon: LucideIcon, label: MessageKey, command: Parameters<RunCommand>[0], name?: string) => (
     <ToolbarButton
       label={t(label)}
       pressed={name === undefined ? undefined : (state.active as string[]).includes(name)}

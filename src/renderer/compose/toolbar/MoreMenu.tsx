@@ -12,11 +12,11 @@ import {
 import type { MessageKey } from "../../../common/i18n/english";
 import { useT } from "../../i18n/useT";
 import { Pop, PopItem } from "./Pop";
-import type { Run, ToolMenuProps, ToolState } from "./toolState";
+import type { RunCommand, ToolMenuProps, ToolState } from "./toolState";
 
 const NEW_TABLE = { rows: 3, cols: 3, withHeaderRow: false };
 
-const MORE: [MessageKey, LucideIcon, ToolState["active"][number] | null, Parameters<Run>[0]][] = [
+const MORE: [MessageKey, LucideIcon, ToolState["active"][number] | null, Parameters<RunCommand>[0]][] = [
   ["editor.superscript", Superscript, "superscript", (chain) => chain.toggleSuperscript()],
   ["editor.subscript", Subscript, "subscript", (chain) => chain.toggleSubscript()],
   ["editor.code", Code, "code", (chain) => chain.toggleCode()],
@@ -30,7 +30,7 @@ export function MoreMenu({ state, run }: ToolMenuProps) {
   return (
     <Pop label={t("editor.more")} trigger={<Ellipsis aria-hidden />} align="end">
       {(close) => {
-        const pick = (command: Parameters<Run>[0]) => () => {
+        const pick = (command: Parameters<RunCommand>[0]) => () => {
           run(command);
           close();
         };

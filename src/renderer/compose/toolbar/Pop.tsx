@@ -62,7 +62,7 @@ function Panel({ className, children }: { className?: string; children: ReactNod
 }
 
 /** Marks a tool that shows a value and opens a list of others. */
-export const PopArrow = () => <ChevronDown aria-hidden className="size-3! opacity-70" />;
+export const DropdownArrow = () => <ChevronDown aria-hidden className="size-3! opacity-70" />;
 
 interface PopItemProps {
   onPick: () => void;

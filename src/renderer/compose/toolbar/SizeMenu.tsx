@@ -2,7 +2,7 @@ import { Type } from "lucide-react";
 import { useT } from "../../i18n/useT";
 import { MenuSeparator } from "../../ui/Menu";
 import { NAMED_SIZES, PX_SIZES } from "../editor/formats";
-import { Pop, PopArrow, PopItem } from "./Pop";
+import { DropdownArrow, Pop, PopItem } from "./Pop";
 import type { ToolMenuProps } from "./toolState";
 
 export function SizeMenu({ state, run, defaultSizePx }: ToolMenuProps & { defaultSizePx: number }) {
@@ -13,7 +13,7 @@ export function SizeMenu({ state, run, defaultSizePx }: ToolMenuProps & { defaul
     <>
       <Type aria-hidden />
       {!named && size}
-      <PopArrow />
+      <DropdownArrow />
     </>
   );
   return (

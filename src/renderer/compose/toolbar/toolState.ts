@@ -24,7 +24,7 @@ const ACTIVE = [
 ] as const;
 
 /** The formatting at the cursor, as the toolbar shows it. */
-export function readState(editor: Editor) {
+export function readToolState(editor: Editor) {
   const style = editor.getAttributes("textStyle");
   return {
     canUndo: editor.can().undo(),
@@ -38,12 +38,12 @@ export function readState(editor: Editor) {
     active: ACTIVE.filter((name) => editor.isActive(name)),
   };
 }
-export type ToolState = ReturnType<typeof readState>;
+export type ToolState = ReturnType<typeof readToolState>;
 /** Runs a command on the text and returns the focus to it. */
-export type Run = (command: (chain: ChainedCommands) => ChainedCommands) => void;
+export type RunCommand = (command: (chain: ChainedCommands) => ChainedCommands) => void;
 
 /** The props of every toolbar menu. */
 export interface ToolMenuProps {
   state: ToolState;
-  run: Run;
+  run: RunCommand;
 }

@@ -1,9 +1,9 @@
 import { Clock, X } from "lucide-react";
 import { type SyntheticEvent, useEffect, useRef, useState } from "react";
-import { LATEST_INPUT } from "../../format/dates";
+import { DATE_TIME_INPUT_MAX } from "../../format/dates";
 import { useT } from "../../i18n/useT";
 import { IconButton } from "../../ui/IconButton";
-import { UNFINISHED } from "./useSchedule";
+import { UNFINISHED_TIME } from "./useSchedule";
 
 interface ScheduleSendProps {
   /** The local date and time in the input's format; empty for none. */
@@ -31,7 +31,7 @@ export function ScheduleSend({ value, onChange, onLeave, onEnter }: ScheduleSend
   /** The field's value is also empty while the user is typing, so only cancelling clears the time. */
   const read = ({ currentTarget }: SyntheticEvent<HTMLInputElement>) => {
     const unfinished = value !== "" || currentTarget.validity.badInput;
-    const typed = currentTarget.value || (unfinished ? UNFINISHED : "");
+    const typed = currentTarget.value || (unfinished ? UNFINISHED_TIME : "");
     if (typed !== value) onChange(typed);
   };
 
@@ -59,7 +59,7 @@ export function ScheduleSend({ value, onChange, onLeave, onEnter }: ScheduleSend
       <input
         ref={field}
         type="datetime-local"
-        max={LATEST_INPUT}
+        max={DATE_TIME_INPUT_MAX}
         aria-label={t("compose.scheduleAt")}
         data-tip={t("compose.scheduleSend")}
         // Uncontrolled, because setting the value would erase a half-typed time.

@@ -12,14 +12,14 @@ import { PluginComposeButtons } from "../../plugins/slots";
 import { useStore } from "../../store/store";
 import { showFailure } from "../../toasts/showFailure";
 import { ErrorBoundary } from "../../ui/ErrorBoundary";
+import { editLink } from "../editLink";
 import { documentContent } from "../editor/documentHtml";
 import { insertHtml } from "../editor/insertHtml";
 import { contentOf } from "../editor/useComposeEditor";
 import { pickPicture } from "../files/addFiles";
 import { SecureCompose } from "../header/SecureCompose";
-import { editLink } from "../links";
 import type { OpenDraft } from "../OpenDraft";
-import { withPictures } from "../pagePictures";
+import { withEmbeddedPictures } from "../pagePictures";
 import { EmojiPicker } from "../toolbar/EmojiPicker";
 import { ToolbarButton, ToolbarSeparator } from "../toolbar/ToolbarButton";
 import { TemplateMenu } from "./TemplateMenu";
@@ -31,7 +31,7 @@ interface ToolRowProps {
   editor: Editor;
   formatting: boolean;
   onFormatting: () => void;
-  /** Called when the user moves to another part of the window. */
+  /** Called when a tool opens another screen, such as the settings, which the letter would cover. */
   onMinimize: () => void;
 }
 
@@ -55,7 +55,7 @@ export function ToolRow({ draft, openDraft, editor, formatting, onFormatting, on
     // Leave out the signature: a letter that uses the template has its own.
     const unsigned = editor.state.doc.children.filter(({ type }) => type.name !== "nuveloSignature");
     const { html, text } = documentContent(editor.state.doc.copy(Fragment.from(unsigned)));
-    return { subject: openDraft.current.subject, html: withPictures(html), text };
+    return { subject: openDraft.current.subject, html: withEmbeddedPictures(html), text };
   };
 
   return (

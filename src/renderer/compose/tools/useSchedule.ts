@@ -3,7 +3,7 @@ import { toInputValue } from "../../format/dates";
 import type { OpenDraft } from "../OpenDraft";
 
 /** The placeholder for a half-typed time. */
-export const UNFINISHED = "…";
+export const UNFINISHED_TIME = "…";
 
 export const canSendAt = (schedule: string) => schedule === "" || new Date(schedule).getTime() > Date.now();
 

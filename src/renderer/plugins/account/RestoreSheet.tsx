@@ -13,11 +13,11 @@ import { usePluginStore } from "../pluginStore";
 export function RestoreSheet({ offers }: { offers: readonly RestoreOffer[] }) {
   const t = useT();
   const { restoring, restoreAccount, closeRestore } = usePluginStore();
-  const [left, setLeft] = useState<readonly string[]>([]);
+  const [excludedIds, setExcludedIds] = useState<readonly string[]>([]);
   const isOne = offers.length === 1;
-  const wanted = offers.filter(({ id }) => !left.includes(id));
+  const wanted = offers.filter(({ id }) => !excludedIds.includes(id));
   const toggle = (id: string, on: boolean) =>
-    setLeft(on ? left.filter((other) => other !== id) : [...left, id]);
+    setExcludedIds(on ? excludedIds.filter((other) => other !== id) : [...excludedIds, id]);
 
   const confirmText = () => {
     if (restoring) return t("plugins.account.restoring");

@@ -1,7 +1,7 @@
 import { useStore } from "../../store/store";
 import { type FocusReasons, mayTakeFocus } from "./focusRule";
-import { allFrames, expel, frameOfElement, type RegisteredFrame } from "./frames";
-import { renewShowLimit } from "./uiLimits";
+import { allFrames, frameOfElement, type RegisteredFrame, removeMisbehavingFrame } from "./frames";
+import { resetShowLimit } from "./uiLimits";
 
 /**
  * Any frame can take the focus, and with it the keys that the user types elsewhere. The guard notes what the
@@ -56,7 +56,7 @@ export function connectGuard(frame: RegisteredFrame, port: MessagePort): boolean
   guard.port = port;
   frame.element.focus = () => returnFocus(frame);
   port.onmessage = ({ data }) => {
-    renewShowLimit(frame.pluginId);
+    resetShowLimit(frame.pluginId);
     if (data === "tab") reasons.lastTabAt = performance.now();
     if (data === "press") onFramePress(frame);
     if (data === "escape" && frame.surface === "dialog") {
@@ -75,7 +75,7 @@ function onFramePress(frame: RegisteredFrame): void {
   frame.element.dispatchEvent(new MouseEvent("mousedown", { bubbles: true }));
 }
 
-export function watchKeyboard(): void {
+export function startFocusGuard(): void {
   addEventListener("keydown", dropStrayKey, true);
   addEventListener("keydown", noteTab, true);
   addEventListener("pointerdown", ({ isTrusted }) => isTrusted && (reasons.lastPress = null), true);
@@ -159,7 +159,7 @@ function reclaimFocus(thief: RegisteredFrame): void {
   unexplained = null;
   reclaimedAt = performance.now();
   // While the app is locked, the only thing to type is the PIN, so one theft is enough.
-  if (guard.thefts >= THEFTS_MAX || useStore.getState().locked) expel(thief, "focus");
+  if (guard.thefts >= THEFTS_MAX || useStore.getState().locked) removeMisbehavingFrame(thief, "focus");
   else thief.element.blur();
   window.focus();
   const before = lastFocused;

@@ -1,7 +1,7 @@
 import type { RegisteredFrame } from "./frames";
 
 /** How long after a click or the Tab key a frame may take the focus. */
-const ENTER_MS = 500;
+const FOCUS_GRACE_MS = 500;
 
 /** What lets a plug-in's frame have the focus. */
 export interface FocusReasons {
@@ -20,6 +20,6 @@ export function mayTakeFocus(
   { lastPress, lastTabAt, returningTo }: FocusReasons,
 ): boolean {
   if (frame.surface === "background") return false;
-  const isPressed = lastPress?.frame === frame && now - lastPress.at < ENTER_MS;
-  return isPressed || now - lastTabAt < ENTER_MS || frame === returningTo;
+  const isPressed = lastPress?.frame === frame && now - lastPress.at < FOCUS_GRACE_MS;
+  return isPressed || now - lastTabAt < FOCUS_GRACE_MS || frame === returningTo;
 }

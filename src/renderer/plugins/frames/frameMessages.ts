@@ -9,12 +9,24 @@ import {
 } from "../../../common/plugins/messages";
 import { useStore } from "../../store/store";
 import { OpFailure } from "../pluginBridge";
-import { connectGuard, watchKeyboard } from "./focusGuard";
+import { connectGuard, startFocusGuard } from "./focusGuard";
 import type { WeighedMessage } from "./frameReader";
-import { expel, frameAround, framesOf, post, type RegisteredFrame, waitingFrames } from "./frames";
-import { execute } from "./operations";
-import { rawAsBlob, rawAsBytes } from "./rawMessages";
-import { countMessage, countRejected, limited, withinByteLimit } from "./trafficLimits";
+import {
+  frameAround,
+  framesOf,
+  post,
+  type RegisteredFrame,
+  removeMisbehavingFrame,
+  waitingFrames,
+} from "./frames";
+import { runRendererOp } from "./operations";
+import { withRawAsBlob, withRawAsBytes } from "./rawMessages";
+import {
+  countMessageAndDetectFlood,
+  countRejected,
+  runWithinByteLimit,
+  runWithinCallLimit,
+} from "./trafficLimits";
 
 /**
  * Relays messages between the plug-ins' frames, this window and the core. Starts once and runs for the
@@ -22,17 +34,17 @@ import { countMessage, countRejected, limited, withinByteLimit } from "./traffic
  */
 export function relayFrameMessages(): void {
   window.addEventListener("message", onMessage);
-  watchKeyboard();
+  startFocusGuard();
 
   mail.on("plugins:hook", async ({ pluginId, message }) => {
     const frame = framesOf(pluginId).find(({ surface, ready }) => surface === "background" && ready);
     if (frame) {
       frame.openHooks.add(message.id);
-      return post(frame, await rawAsBlob(message));
+      return post(frame, await withRawAsBlob(message));
     }
     const error = { code: RPC_ERRORS.NOT_AVAILABLE, message: "background frame is not running" };
-    const answer = { nuvelo: RPC_PROTOCOL, type: "hookResult", id: message.id, error };
-    mail.plugins.hookResult(pluginId, answer).catch(() => {});
+    const result = { nuvelo: RPC_PROTOCOL, type: "hookResult", id: message.id, error };
+    mail.plugins.hookResult(pluginId, result).catch(() => {});
   });
   mail.on("plugins:event", ({ pluginId, message, surfaces }) => {
     for (const frame of framesOf(pluginId)) {
@@ -54,11 +66,12 @@ function onMessage({ source, ports: [port, ...others] }: MessageEvent): void {
   const frame = frameAround(source);
   if (!frame) return;
   // Ports cost the window time before this handler runs, so a frame that sends several gets no second chance.
-  if (countMessage(frame) || others.length > 0) expel(frame, "flood");
-  else if (port && frame.element.contentWindow === source && !connectGuard(frame, port)) listen(frame, port);
+  if (countMessageAndDetectFlood(frame) || others.length > 0) removeMisbehavingFrame(frame, "flood");
+  else if (port && frame.element.contentWindow === source && !connectGuard(frame, port))
+    startReader(frame, port);
 }
 
-function listen(frame: RegisteredFrame, port: MessagePort): void {
+function startReader(frame: RegisteredFrame, port: MessagePort): void {
   if (frame.reader) return;
   frame.reader = new Worker(new URL("./frameReader.ts", import.meta.url), { type: "module" });
   frame.reader.onmessage = ({ data }: MessageEvent<WeighedMessage>) => receive(frame, data);
@@ -66,23 +79,27 @@ function listen(frame: RegisteredFrame, port: MessagePort): void {
 }
 
 function receive(frame: RegisteredFrame, { message, weight }: WeighedMessage): void {
-  if (countMessage(frame)) expel(frame, "flood");
+  if (countMessageAndDetectFlood(frame)) removeMisbehavingFrame(frame, "flood");
   else if (message?.type === "hello") {
     // A hello may be repeated but never needs to be large, so its weight counts against the frame.
     countRejected(frame, weight);
     frame.saidHello = true;
     void welcome(frame);
   } else if (message?.type === "request") {
-    void answer(frame, message, weight).then((response) => post(frame, response));
+    void handleRequest(frame, message, weight).then((response) => post(frame, response));
   } else if (message?.type === "hookResult" && frame.openHooks.delete(message.id)) {
-    void passAnswer(frame, message, weight);
+    void forwardHookResult(frame, message, weight);
   } else countRejected(frame, weight);
 }
 
-async function passAnswer(frame: RegisteredFrame, answer: RpcHookResult, weight: number): Promise<void> {
-  const { nuvelo, type, id } = answer;
+async function forwardHookResult(
+  frame: RegisteredFrame,
+  result: RpcHookResult,
+  weight: number,
+): Promise<void> {
+  const { nuvelo, type, id } = result;
   const pass = (checked: RpcHookResult) => mail.plugins.hookResult(frame.pluginId, checked);
-  await withinByteLimit(frame, weight, async () => pass(await rawAsBytes(answer)))
+  await runWithinByteLimit(frame, weight, async () => pass(await withRawAsBytes(result)))
     .catch((error) => pass({ nuvelo, type, id, error: asRpcError(error) }))
     .catch(() => {});
 }
@@ -96,13 +113,17 @@ async function welcome(frame: RegisteredFrame): Promise<void> {
 }
 
 /** Always returns exactly one response, whatever fails. */
-async function answer(frame: RegisteredFrame, request: RpcRequest, weight: number): Promise<RpcResponse> {
+async function handleRequest(
+  frame: RegisteredFrame,
+  request: RpcRequest,
+  weight: number,
+): Promise<RpcResponse> {
   const envelope = { nuvelo: RPC_PROTOCOL, type: "response", id: request.id } as const;
   try {
-    const { response, rendererOp } = await withinByteLimit(frame, weight, () =>
-      limited(frame, () => mail.plugins.rpc(frame.pluginId, request, contextOf(frame))),
+    const { response, rendererOp } = await runWithinByteLimit(frame, weight, () =>
+      runWithinCallLimit(frame, () => mail.plugins.rpc(frame.pluginId, request, contextOf(frame))),
     );
-    return rendererOp ? { ...envelope, result: (await execute(frame, rendererOp)) ?? null } : response;
+    return rendererOp ? { ...envelope, result: (await runRendererOp(frame, rendererOp)) ?? null } : response;
   } catch (error) {
     return { ...envelope, error: asRpcError(error) };
   }

@@ -63,7 +63,7 @@ export function post({ element }: RegisteredFrame, message: unknown): void {
 }
 
 /** Removes a frame that makes the window unusable. The core disables the plug-in, unless it signs letters. */
-export function expel(frame: RegisteredFrame, offence: FrameOffence): void {
+export function removeMisbehavingFrame(frame: RegisteredFrame, offence: FrameOffence): void {
   frame.remove();
   unregister(frame);
   const report = () => mail.plugins.frameRemoved(frame.pluginId, offence);

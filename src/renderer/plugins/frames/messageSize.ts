@@ -14,7 +14,7 @@ export function estimateSize(message: unknown): number {
   let size = 0;
   while (waiting.length > 0 && size <= MESSAGE_SIZE_MAX) {
     const { item, pathLength } = waiting.pop()!;
-    const value = opened(item);
+    const value = exposeContent(item);
     size += FIELD_SIZE;
     // A long text is sent separately, together with the names of all the fields that lead to it.
     if (typeof value === "string") size += value.length + (value.length > CHUNK_SIZE ? pathLength : 0);
@@ -32,7 +32,7 @@ export function estimateSize(message: unknown): number {
 }
 
 /** Exposes the content of maps, sets and errors, which isn't in their enumerable fields. */
-function opened(value: unknown): unknown {
+function exposeContent(value: unknown): unknown {
   if (value instanceof Map || value instanceof Set) return [...value];
   return value instanceof Error ? [value.message, value.cause] : value;
 }

@@ -3,14 +3,14 @@ import { suspectUntilPainted, withSuspect } from "../../recovery/suspects";
 import { useStore } from "../../store/store";
 import { OpFailure, pluginBridge } from "../pluginBridge";
 import { usePluginStore } from "../pluginStore";
-import { listAttachments, openComposer, readAttachment } from "./drafts";
+import { listAttachments, openComposer, readAttachment } from "./composeOperations";
 import type { RegisteredFrame } from "./frames";
-import { countShown, mayOpenAgain } from "./uiLimits";
+import { countAgainstShowLimit, mayOpenAgain } from "./uiLimits";
 
 /**
  * Runs an operation that the core has approved and only the window can do. The result goes to the plug-in.
  */
-export async function execute({ pluginId }: RegisteredFrame, operation: RendererOp): Promise<unknown> {
+export async function runRendererOp({ pluginId }: RegisteredFrame, operation: RendererOp): Promise<unknown> {
   const plugins = usePluginStore.getState();
   switch (operation.kind) {
     case "ui.showToast":
@@ -26,7 +26,7 @@ export async function execute({ pluginId }: RegisteredFrame, operation: Renderer
       enforceShowLimit(pluginId);
       const { kind, ...dialog } = operation;
       plugins.openDialog(dialog);
-      return noDialogOpen();
+      return waitUntilDialogCloses();
     }
     case "ui.closeDialog": {
       const closed = plugins.dialog?.pluginId === pluginId;
@@ -78,12 +78,12 @@ const nothingComposed = () => new OpFailure(RPC_ERRORS.NO_CONTEXT, "No message i
 const closedByUser = () => new OpFailure(RPC_ERRORS.NOT_AVAILABLE, "The user has just closed it");
 
 function enforceShowLimit(pluginId: string): void {
-  if (!countShown(pluginId)) {
+  if (!countAgainstShowLimit(pluginId)) {
     throw new OpFailure(RPC_ERRORS.NOT_AVAILABLE, "too many of these within a minute");
   }
 }
 
-function noDialogOpen(): Promise<void> {
+function waitUntilDialogCloses(): Promise<void> {
   return new Promise((resolve) => {
     const stop = usePluginStore.subscribe(({ dialog }) => {
       if (dialog) return;

@@ -4,21 +4,21 @@ import { RPC_ERRORS, type RpcHook, type RpcHookResult } from "../../../common/pl
 /** The same limit that the core applies to a plug-in. */
 const RAW_BYTES_MAX = 50 * 1024 * 1024;
 
-const SLICE = 2 * 1024 * 1024;
+const SLICE_BYTES = 2 * 1024 * 1024;
 
 // Whole messages are posted as blobs, because copying them as bytes would block the window.
 
-export async function rawAsBlob(question: RpcHook): Promise<RpcHook> {
-  const { raw } = (question.payload ?? {}) as { raw?: unknown };
-  if (!(raw instanceof Uint8Array)) return question;
-  return { ...question, payload: { ...(question.payload as object), raw: await asBlob(raw) } };
+export async function withRawAsBlob(hook: RpcHook): Promise<RpcHook> {
+  const { raw } = (hook.payload ?? {}) as { raw?: unknown };
+  if (!(raw instanceof Uint8Array)) return hook;
+  return { ...hook, payload: { ...(hook.payload as object), raw: await asBlob(raw) } };
 }
 
 /** Works in slices, so that the window can draw in between. */
 async function asBlob(bytes: Uint8Array): Promise<Blob> {
   const slices: Blob[] = [];
-  for (let at = 0; at < bytes.length; at += SLICE) {
-    slices.push(new Blob([bytes.slice(at, at + SLICE)]));
+  for (let at = 0; at < bytes.length; at += SLICE_BYTES) {
+    slices.push(new Blob([bytes.slice(at, at + SLICE_BYTES)]));
     await new Promise((resolve) => setTimeout(resolve));
   }
   return new Blob(slices);
@@ -27,16 +27,16 @@ async function asBlob(bytes: Uint8Array): Promise<Blob> {
 /** Also works in slices: reading it all at once blocks the window for twice as long. */
 async function bytesOf(blob: Blob): Promise<Uint8Array> {
   const bytes = new Uint8Array(blob.size);
-  for (let at = 0; at < bytes.length; at += SLICE) {
-    bytes.set(new Uint8Array(await blob.slice(at, at + SLICE).arrayBuffer()), at);
+  for (let at = 0; at < bytes.length; at += SLICE_BYTES) {
+    bytes.set(new Uint8Array(await blob.slice(at, at + SLICE_BYTES).arrayBuffer()), at);
   }
   return bytes;
 }
 
-export async function rawAsBytes(answer: RpcHookResult): Promise<RpcHookResult> {
-  const { raw } = (answer.result ?? {}) as { raw?: unknown };
-  if (!(raw instanceof Blob)) return answer;
-  const { nuvelo, type, id } = answer;
+export async function withRawAsBytes(hookResult: RpcHookResult): Promise<RpcHookResult> {
+  const { raw } = (hookResult.result ?? {}) as { raw?: unknown };
+  if (!(raw instanceof Blob)) return hookResult;
+  const { nuvelo, type, id } = hookResult;
   try {
     if (raw.size > RAW_BYTES_MAX) throw new Error("larger than 50 MB");
     return { nuvelo, type, id, result: { raw: await bytesOf(raw) } };

@@ -1,11 +1,11 @@
 import { RPC_ERRORS } from "../../../common/plugins/messages";
 import { OpFailure } from "../pluginBridge";
-import { expel, type RegisteredFrame } from "./frames";
+import { type RegisteredFrame, removeMisbehavingFrame } from "./frames";
 import { MESSAGE_SIZE_MAX } from "./messageSize";
 
-const PER_SECOND_MAX = 1000;
+const MESSAGES_PER_SECOND_MAX = 1000;
 /** The total size of rejected messages. Not zero, since a plug-in may misjudge a file's size now and then. */
-const REJECTED_PER_MINUTE_MAX = 200_000_000;
+const REJECTED_BYTES_PER_MINUTE_MAX = 200_000_000;
 /** Needed beside the limit on size, which counts only requests: a response can be much larger. */
 const RUNNING_CALLS_MAX = 50;
 
@@ -13,8 +13,9 @@ interface Load {
   second: number;
   messages: number;
   minute: number;
+  /** The total size of the messages rejected in this minute. */
   refused: number;
-  unanswered: number;
+  bytesInFlight: number;
   calls: number;
   /** Callbacks that start the queued calls. */
   waiting: (() => void)[];
@@ -25,50 +26,53 @@ const loads = new WeakMap<RegisteredFrame, Load>();
 function loadOf(frame: RegisteredFrame): Load {
   const known = loads.get(frame);
   if (known) return known;
-  const load = { second: 0, messages: 0, minute: 0, refused: 0, unanswered: 0, calls: 0, waiting: [] };
+  const load = { second: 0, messages: 0, minute: 0, refused: 0, bytesInFlight: 0, calls: 0, waiting: [] };
   loads.set(frame, load);
   return load;
 }
 
 /** Counts a message without reading it. Returns whether the frame posts more than the window can handle. */
-export function countMessage(frame: RegisteredFrame): boolean {
+export function countMessageAndDetectFlood(frame: RegisteredFrame): boolean {
   const load = loadOf(frame);
   const second = Math.floor(performance.now() / 1000);
   const minute = Math.floor(second / 60);
   if (load.second !== second) Object.assign(load, { second, messages: 0 });
   if (load.minute !== minute) Object.assign(load, { minute, refused: 0 });
   load.messages += 1;
-  return load.messages > PER_SECOND_MAX;
+  return load.messages > MESSAGES_PER_SECOND_MAX;
 }
 
 /** Adds up the weight of rejected messages. A frame that keeps sending them is removed. */
 export function countRejected(frame: RegisteredFrame, weight: number): void {
   const load = loadOf(frame);
   load.refused += weight;
-  if (load.refused > REJECTED_PER_MINUTE_MAX) expel(frame, "flood");
+  if (load.refused > REJECTED_BYTES_PER_MINUTE_MAX) removeMisbehavingFrame(frame, "flood");
 }
 
 /** Passes a message on, unless the frame already has too much data in flight. */
-export async function withinByteLimit<Result>(
+export async function runWithinByteLimit<Result>(
   frame: RegisteredFrame,
   weight: number,
   passOn: () => Promise<Result>,
 ): Promise<Result> {
   const load = loadOf(frame);
-  if (load.unanswered + weight > MESSAGE_SIZE_MAX) {
+  if (load.bytesInFlight + weight > MESSAGE_SIZE_MAX) {
     countRejected(frame, weight);
     throw new OpFailure(RPC_ERRORS.NOT_AVAILABLE, "too large, or too much at once");
   }
-  load.unanswered += weight;
+  load.bytesInFlight += weight;
   try {
     return await passOn();
   } finally {
-    load.unanswered -= weight;
+    load.bytesInFlight -= weight;
   }
 }
 
 /** Makes a call, first waiting if the frame has too many calls in flight. */
-export async function limited<Result>(frame: RegisteredFrame, call: () => Promise<Result>): Promise<Result> {
+export async function runWithinCallLimit<Result>(
+  frame: RegisteredFrame,
+  call: () => Promise<Result>,
+): Promise<Result> {
   const load = loadOf(frame);
   if (load.calls < RUNNING_CALLS_MAX) load.calls += 1;
   else await new Promise<void>((begin) => load.waiting.push(begin));

@@ -19,11 +19,11 @@ export function noteClosed(place: Place, pluginId = ""): void {
   closed.set(keyOf(place, pluginId), performance.now());
 }
 
-/** Notes that the user has used the plug-in, which may respond by showing something. */
-export const renewShowLimit = (pluginId: string): void => shown.renew(pluginId);
+/** Called when the user uses the plug-in, since it may respond by showing something. */
+export const resetShowLimit = (pluginId: string): void => shown.reset(pluginId);
 
 /** Counts a plug-in's attempt to show something, and returns whether it is allowed. */
-export const countShown = (pluginId: string): boolean => shown.allow(pluginId);
+export const countAgainstShowLimit = (pluginId: string): boolean => shown.tryUse(pluginId);
 
 /**
  * Runs a command that the user chose. While it runs, its plug-in may open again what the user had closed before the
@@ -33,7 +33,7 @@ export async function runUserCommand<Result>(
   pluginId: string,
   command: () => Promise<Result>,
 ): Promise<Result> {
-  renewShowLimit(pluginId);
+  resetShowLimit(pluginId);
   const now = performance.now();
   runningCommands.set(pluginId, [...(runningCommands.get(pluginId) ?? []), now]);
   try {

@@ -6,10 +6,10 @@ import { Button } from "../../ui/Button";
 import { IconButton } from "../../ui/IconButton";
 import { Modal, ModalTitle } from "../../ui/Modal";
 import { Spinner } from "../../ui/Spinner";
-import { Network } from "../Network";
-import { descriptionOfPlugin, nameOfPlugin } from "../names";
+import { NetworkAccess } from "../NetworkAccess";
 import { PermissionList } from "../PermissionList";
 import { usePluginStore } from "../pluginStore";
+import { descriptionOfPlugin, nameOfPlugin } from "../pluginTexts";
 
 /** Shows a plug-in and its permissions before installing. The user must confirm or cancel to close it. */
 export function InstallDialog({ preview }: { preview: InstallPreview }) {
@@ -42,7 +42,7 @@ export function InstallDialog({ preview }: { preview: InstallPreview }) {
             <p className="text-muted">{t("plugins.install.noPerms")}</p>
           )}
         </section>
-        <Network domains={manifest.allowedDomains} />
+        <NetworkAccess domains={manifest.allowedDomains} />
         {warnings.length > 0 && (
           <section>
             <h3 className="font-medium">{t("plugins.install.warnings")}</h3>

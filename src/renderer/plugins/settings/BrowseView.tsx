@@ -8,9 +8,9 @@ import { Chip as Badge } from "../../ui/Chip";
 import { classes } from "../../ui/classes";
 import { Spinner } from "../../ui/Spinner";
 import { TextField } from "../../ui/TextField";
-import { descriptionOfPlugin, nameOfPlugin } from "../names";
 import { usePluginStore } from "../pluginStore";
-import { findEntries, registryAddress } from "./catalogue";
+import { descriptionOfPlugin, nameOfPlugin } from "../pluginTexts";
+import { findEntries, pictureUrl } from "./catalogue";
 import { PluginIcon } from "./PluginIcon";
 
 /** The plug-ins available from the registry. */
@@ -91,7 +91,7 @@ function Card({ entry, onOpen }: { entry: CatalogueEntry; onOpen: () => void }) 
       onClick={onOpen}
       className="flex min-w-0 items-start gap-3 rounded-lg border p-3 text-left transition-colors hover:bg-hover"
     >
-      <PluginIcon src={registryAddress(catalog, entry.icon)} />
+      <PluginIcon src={pictureUrl(catalog, entry.icon)} />
       <span className="min-w-0 flex-1">
         <span className="flex items-center gap-2">
           <span className="truncate text-sm font-medium">{nameOfPlugin(entry, locale)}</span>

@@ -2,8 +2,8 @@ import { isActivePlugin, type PluginRecord } from "../../../common/records/plugi
 import { useLocale, useT } from "../../i18n/useT";
 import { Button } from "../../ui/Button";
 import { Switch } from "../../ui/Switch";
-import { nameOfPlugin } from "../names";
 import { usePluginStore } from "../pluginStore";
+import { nameOfPlugin } from "../pluginTexts";
 
 /** Shows the core's state, so the switch moves only once the change has been made. */
 export function EnabledSwitch({ plugin }: { plugin: PluginRecord }) {

@@ -5,9 +5,9 @@ import { useT } from "../../i18n/useT";
 import { showFailure } from "../../toasts/showFailure";
 import { Checkbox } from "../../ui/Checkbox";
 import { classes } from "../../ui/classes";
-import { labelOf } from "../names";
-import { HighRisk, isHighRisk } from "../PermissionList";
+import { HighRiskChip, isHighRisk } from "../PermissionList";
 import { usePluginStore } from "../pluginStore";
+import { labelOfPermission } from "../pluginTexts";
 
 /** The plug-in's permissions, each of which can be revoked and granted again. */
 export function Grants({ plugin: { id, manifest, granted } }: { plugin: PluginRecord }) {
@@ -24,7 +24,7 @@ export function Grants({ plugin: { id, manifest, granted } }: { plugin: PluginRe
       </p>
       {sortPermissionsForDisplay(manifest.permissions).map((permission) => {
         const isGranted = granted.includes(permission);
-        const label = labelOf(t, permission);
+        const label = labelOfPermission(t, permission);
         return (
           <div
             key={permission}
@@ -41,7 +41,7 @@ export function Grants({ plugin: { id, manifest, granted } }: { plugin: PluginRe
             <span aria-hidden className="min-w-0 flex-1 text-pretty">
               {label}
             </span>
-            {isHighRisk(permission) && <HighRisk />}
+            {isHighRisk(permission) && <HighRiskChip />}
           </div>
         );
       })}

@@ -1,5 +1,5 @@
 import { Play, ShieldCheck, Trash2, TriangleAlert } from "lucide-react";
-import { pluginFileAddress } from "../../../common/plugins/address";
+import { pluginFileUrl } from "../../../common/plugins/pluginUrls";
 import { isActivePlugin, type PluginRecord } from "../../../common/records/plugins";
 import { useLocale, useT } from "../../i18n/useT";
 import { Button } from "../../ui/Button";
@@ -7,12 +7,12 @@ import { Chip } from "../../ui/Chip";
 import { classes } from "../../ui/classes";
 import { IconButton } from "../../ui/IconButton";
 import { Spinner } from "../../ui/Spinner";
-import { Network } from "../Network";
-import { descriptionOfPlugin, nameOfPlugin } from "../names";
+import { NetworkAccess } from "../NetworkAccess";
 import { frameKey, usePluginStore } from "../pluginStore";
+import { descriptionOfPlugin, nameOfPlugin } from "../pluginTexts";
 import { PluginFrame } from "../surfaces/PluginFrame";
-import { askUninstall } from "./askUninstall";
-import { updateOf } from "./catalogue";
+import { newerVersionOf } from "./catalogue";
+import { confirmAndUninstall } from "./confirmAndUninstall";
 import { EnabledSwitch } from "./EnabledSwitch";
 import { Grants } from "./Grants";
 import { PluginIcon } from "./PluginIcon";
@@ -59,7 +59,7 @@ function Summary({ plugin, onOpen }: { plugin: PluginRecord; onOpen: () => void 
       >
         {/* A plug-in may have been switched off because its icon hung the page. */}
         <PluginIcon
-          src={icon && (plugin.enabled || !plugin.lastError) ? pluginFileAddress(id, icon) : undefined}
+          src={icon && (plugin.enabled || !plugin.lastError) ? pluginFileUrl(id, icon) : undefined}
         />
       </button>
       <div className={classes("min-w-52 flex-1 text-xs text-muted", !isActivePlugin(plugin) && "opacity-70")}>
@@ -90,7 +90,7 @@ function Summary({ plugin, onOpen }: { plugin: PluginRecord; onOpen: () => void 
         <p className="pb-1 text-sm text-pretty break-words text-ink">
           {descriptionOfPlugin(manifest, locale)}
         </p>
-        <Network domains={manifest.allowedDomains} />
+        <NetworkAccess domains={manifest.allowedDomains} />
       </div>
     </>
   );
@@ -101,7 +101,7 @@ function Switches({ plugin }: { plugin: PluginRecord }) {
   const locale = useLocale();
   const { catalog, downloading, installFromCatalog } = usePluginStore();
   const { id, manifest } = plugin;
-  const update = updateOf(catalog, plugin);
+  const update = newerVersionOf(catalog, plugin);
   const isUpdating = downloading === id;
   return (
     <div className="flex items-center gap-2">
@@ -121,7 +121,7 @@ function Switches({ plugin }: { plugin: PluginRecord }) {
         icon={Trash2}
         label={t("plugins.uninstall")}
         aria-label={`${t("plugins.uninstall")}: ${nameOfPlugin(manifest, locale)}`}
-        onClick={() => void askUninstall(id, manifest.name)}
+        onClick={() => void confirmAndUninstall(id, manifest.name)}
       />
     </div>
   );

@@ -8,12 +8,12 @@ import { Button } from "../../ui/Button";
 import { Chip } from "../../ui/Chip";
 import { Spinner } from "../../ui/Spinner";
 import { InstallError } from "../install/InstallError";
-import { Network } from "../Network";
-import { descriptionOfPlugin, nameOfPlugin } from "../names";
+import { NetworkAccess } from "../NetworkAccess";
 import { PermissionList } from "../PermissionList";
 import { usePluginStore } from "../pluginStore";
-import { askUninstall } from "./askUninstall";
-import { entryOf, registryAddress, updateOf } from "./catalogue";
+import { descriptionOfPlugin, nameOfPlugin } from "../pluginTexts";
+import { entryOf, newerVersionOf, pictureUrl } from "./catalogue";
+import { confirmAndUninstall } from "./confirmAndUninstall";
 import { EnabledSwitch } from "./EnabledSwitch";
 import { PluginIcon } from "./PluginIcon";
 
@@ -30,7 +30,7 @@ export function PluginDetails({ id, onBack }: { id: string; onBack: () => void }
   const texts = entry ?? installed?.manifest ?? { name: id };
   const permissions = entry?.permissions ?? installed?.manifest.permissions ?? [];
   const homepage = entry?.homepage ?? installed?.manifest.homepage;
-  const tooOld = isTooOld(entry, catalog?.appVersion);
+  const appTooOld = isAppTooOld(entry, catalog?.appVersion);
   return (
     <div ref={beginAtTop} className="flex scroll-mt-40 flex-col gap-5 text-sm">
       <Button variant="quiet" size="sm" icon={ArrowLeft} onClick={onBack} className="-ml-2 self-start">
@@ -42,10 +42,10 @@ export function PluginDetails({ id, onBack }: { id: string; onBack: () => void }
         name={nameOfPlugin(texts, locale)}
         entry={entry}
         installed={installed}
-        tooOld={tooOld}
-        onGone={onBack}
+        appTooOld={appTooOld}
+        onUninstalled={onBack}
       />
-      {tooOld && (
+      {appTooOld && (
         <Banner tone="caution">{t("plugins.err.appTooOld", { version: entry?.minAppVersion })}</Banner>
       )}
       <InstallError />
@@ -58,7 +58,7 @@ export function PluginDetails({ id, onBack }: { id: string; onBack: () => void }
       {entry?.screenshots?.length ? (
         <div className="flex gap-3 overflow-x-auto pb-1">
           {entry.screenshots.map((path) => (
-            <img key={path} src={registryAddress(catalog, path)} alt="" className="h-52 rounded-lg border" />
+            <img key={path} src={pictureUrl(catalog, path)} alt="" className="h-52 rounded-lg border" />
           ))}
         </div>
       ) : null}
@@ -69,7 +69,7 @@ export function PluginDetails({ id, onBack }: { id: string; onBack: () => void }
         ) : (
           <p className="text-muted">{t("plugins.install.noPerms")}</p>
         )}
-        <Network domains={entry?.allowedDomains ?? installed?.manifest.allowedDomains} />
+        <NetworkAccess domains={entry?.allowedDomains ?? installed?.manifest.allowedDomains} />
       </section>
       {entry?.versions?.length ? <Versions versions={entry.versions} installed={installed?.version} /> : null}
       {homepage && (
@@ -81,25 +81,25 @@ export function PluginDetails({ id, onBack }: { id: string; onBack: () => void }
   );
 }
 
-function isTooOld(entry: CatalogueEntry | undefined, appVersion: string | undefined): boolean {
+function isAppTooOld(entry: CatalogueEntry | undefined, appVersion: string | undefined): boolean {
   return Boolean(entry?.minAppVersion && appVersion && compareSemver(appVersion, entry.minAppVersion) < 0);
 }
 
-interface AboutOne {
+interface PluginProps {
   id: string;
   name: string;
   entry?: CatalogueEntry;
   installed?: PluginRecord;
 }
 
-function Header({ name, entry, installed }: AboutOne) {
+function Header({ name, entry, installed }: PluginProps) {
   const t = useT();
   const catalog = usePluginStore((state) => state.catalog);
   const publisher = entry?.publisher ?? installed?.manifest.publisher.name;
   const version = entry?.version ?? installed?.version;
   return (
     <header className="flex items-start gap-4">
-      <PluginIcon size="lg" src={registryAddress(catalog, entry?.icon)} />
+      <PluginIcon size="lg" src={pictureUrl(catalog, entry?.icon)} />
       <div className="min-w-0 text-muted">
         <h3 className="text-lg font-semibold break-words text-ink">{name}</h3>
         <p>
@@ -132,19 +132,19 @@ function Actions({
   name,
   entry,
   installed,
-  tooOld,
-  onGone,
-}: AboutOne & { tooOld: boolean; onGone: () => void }) {
+  appTooOld,
+  onUninstalled,
+}: PluginProps & { appTooOld: boolean; onUninstalled: () => void }) {
   const t = useT();
   const { catalog, downloading, installFromCatalog } = usePluginStore();
-  const update = installed && updateOf(catalog, installed);
+  const update = installed && newerVersionOf(catalog, installed);
   const isLoading = downloading === id;
   return (
     <div className="flex flex-wrap items-center gap-4 empty:hidden">
       {((entry && !installed) || update) && (
         <Button
           variant="primary"
-          disabled={tooOld}
+          disabled={appTooOld}
           aria-disabled={isLoading}
           onClick={() => void installFromCatalog(id)}
         >
@@ -157,7 +157,7 @@ function Actions({
           <EnabledSwitch plugin={installed} />
           <Button
             onClick={async () => {
-              if (await askUninstall(id, name)) onGone();
+              if (await confirmAndUninstall(id, name)) onUninstalled();
             }}
           >
             {t("plugins.uninstall")}

@@ -10,7 +10,7 @@ import { AccountRow } from "../account/AccountRow";
 import { InstallError } from "../install/InstallError";
 import { usePluginStore } from "../pluginStore";
 import { BrowseView } from "./BrowseView";
-import { updateOf } from "./catalogue";
+import { newerVersionOf } from "./catalogue";
 import { InstalledView } from "./InstalledView";
 import { PlatformFooter } from "./PlatformFooter";
 import { PluginDetails } from "./PluginDetails";
@@ -32,7 +32,7 @@ export function PluginsSettings() {
   }, [detailsOf]);
 
   if (detailsOf !== null) return <PluginDetails id={detailsOf} onBack={() => setDetailsOf(null)} />;
-  const updates = plugins.filter((plugin) => updateOf(catalog, plugin) !== null).length;
+  const updates = plugins.filter((plugin) => newerVersionOf(catalog, plugin) !== null).length;
   return (
     <div ref={page} data-setting="plugins" className="flex flex-col gap-4">
       <p className="text-sm text-pretty text-muted">{t("plugins.intro")}</p>

@@ -10,16 +10,13 @@ export const entryOf = (catalog: CatalogueState | null, id: string): CatalogueEn
   catalog?.doc?.plugins.find((entry) => entry.id === id);
 
 /** The newer version of an installed plug-in that came from the registry. */
-export function updateOf(catalog: CatalogueState | null, plugin: PluginRecord): string | null {
+export function newerVersionOf(catalog: CatalogueState | null, plugin: PluginRecord): string | null {
   const entry = plugin.source === "store" ? entryOf(catalog, plugin.id) : undefined;
   return entry && compareSemver(entry.version, plugin.version) > 0 ? entry.version : null;
 }
 
 /** The URL of a picture that the catalogue refers to. */
-export function registryAddress(
-  catalog: CatalogueState | null,
-  path: string | undefined,
-): string | undefined {
+export function pictureUrl(catalog: CatalogueState | null, path: string | undefined): string | undefined {
   if (!catalog || !path) return undefined;
   return /^https?:\/\//i.test(path) ? path : `${catalog.registryUrl}/${path.replace(/^\/+/, "")}`;
 }

@@ -14,7 +14,7 @@ export const plugins: Section = {
       id: "pluginsAccount",
       label: "plugins.account.signIn",
       hint: "plugins.account.sheetBody",
-      also: ["plugins.account.signOut"],
+      keywords: ["plugins.account.signOut"],
     },
   ],
 };

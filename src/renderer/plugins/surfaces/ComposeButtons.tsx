@@ -1,7 +1,7 @@
 import { ToolbarButton } from "../../compose/toolbar/ToolbarButton";
 import { runPluginCommand } from "../runPluginCommand";
-import { usePluginButtons } from "./buttons";
 import { PluginGlyph } from "./PluginGlyph";
+import { usePluginButtons } from "./usePluginButtons";
 
 /** The plug-ins' buttons for the letter that is being written. */
 export function ComposeButtons({ draftId }: { draftId: string }) {

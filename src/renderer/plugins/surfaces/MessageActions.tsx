@@ -3,8 +3,8 @@ import { useT } from "../../i18n/useT";
 import { IconButton } from "../../ui/IconButton";
 import { MenuButton, MenuItem } from "../../ui/Menu";
 import { runPluginCommand } from "../runPluginCommand";
-import { usePluginButtons } from "./buttons";
 import { PluginGlyph } from "./PluginGlyph";
+import { usePluginButtons } from "./usePluginButtons";
 
 /** The plug-ins' actions for the open message. */
 export function MessageActions({ messageId }: { messageId: string }) {

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
-import { pluginFileAddress } from "../../../common/plugins/address";
 import type { PluginSurface } from "../../../common/plugins/messages";
+import { pluginFileUrl } from "../../../common/plugins/pluginUrls";
 import { useCanLoadFrame } from "../../recovery/pluginSuspects";
 import { registerFrame } from "../frames/frames";
 
@@ -16,10 +16,10 @@ interface PluginFrameProps {
 
 /** A plug-in's page. It runs scripts, but can reach only what the window passes on. */
 export function PluginFrame(props: PluginFrameProps) {
-  return <FrameInTurn key={`${props.pluginId}/${props.entry}`} {...props} />;
+  return <QueuedFrame key={`${props.pluginId}/${props.entry}`} {...props} />;
 }
 
-function FrameInTurn(props: PluginFrameProps) {
+function QueuedFrame(props: PluginFrameProps) {
   const isDue = useCanLoadFrame(props.pluginId, props.surface !== "background");
   return isDue ? <Frame {...props} /> : <div className={props.className} />;
 }
@@ -42,7 +42,7 @@ function Frame({ pluginId, entry, surface, title, className }: PluginFrameProps)
       ref={frame}
       title={title}
       sandbox="allow-scripts"
-      src={pluginFileAddress(pluginId, entry)}
+      src={pluginFileUrl(pluginId, entry)}
       data-plugin-id={pluginId}
       data-plugin-surface={surface}
       // A second load means that the frame has navigated away from its page.

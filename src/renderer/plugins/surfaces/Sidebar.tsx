@@ -1,13 +1,13 @@
 import { PanelRightClose, PanelRightOpen } from "lucide-react";
-import { pluginFileAddress } from "../../../common/plugins/address";
+import { pluginFileUrl } from "../../../common/plugins/pluginUrls";
 import { useLocale, useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { classes } from "../../ui/classes";
 import { IconButton } from "../../ui/IconButton";
 import { onTabListKey } from "../../ui/onTabListKey";
 import { restoreLostFocus } from "../../ui/restoreLostFocus";
-import { nameOfPlugin } from "../names";
-import { frameKey, usePluginStore, withSidebar } from "../pluginStore";
+import { frameKey, pluginsWithSidebar, usePluginStore } from "../pluginStore";
+import { nameOfPlugin } from "../pluginTexts";
 import { PluginFrame } from "./PluginFrame";
 import { PluginGlyph } from "./PluginGlyph";
 
@@ -18,7 +18,7 @@ export function Sidebar() {
   const isReading = useStore((state) => state.activeId !== null);
   const { plugins, updateCounts, sidebarOpen, sidebarPluginId, openSidebar, setSidebarOpen } =
     usePluginStore();
-  const shown = withSidebar(plugins);
+  const shown = pluginsWithSidebar(plugins);
   const current = shown.find(({ id }) => id === sidebarPluginId) ?? shown[0];
   if (!isReading || !current) return null;
   const titleOf = ({ manifest }: typeof current) => manifest.extensionPoints.sidebar!.title;
@@ -88,7 +88,7 @@ export function Sidebar() {
   );
 }
 
-function iconOf({ id, manifest }: ReturnType<typeof withSidebar>[number]): string | undefined {
+function iconOf({ id, manifest }: ReturnType<typeof pluginsWithSidebar>[number]): string | undefined {
   const icon = manifest.icons["32"];
-  return icon && pluginFileAddress(id, icon);
+  return icon && pluginFileUrl(id, icon);
 }

@@ -7,9 +7,9 @@ export const about: Section = {
   icon: Info,
   Page: AboutPage,
   settings: [
-    { id: "about", label: "settings.nav.about", also: ["settings.aboutVersion"] },
-    { id: "intro", label: "intro.showAgain", also: ["intro.welcome", "intro.whatsnew"] },
-    { id: "whatsNew", label: "whatsNew.open", also: ["whatsNew.allTitle"] },
-    { id: "help", label: "whatsNew.help", also: ["whatsNew.howItWorks"] },
+    { id: "about", label: "settings.nav.about", keywords: ["settings.aboutVersion"] },
+    { id: "intro", label: "intro.showAgain", keywords: ["intro.welcome", "intro.whatsnew"] },
+    { id: "whatsNew", label: "whatsNew.open", keywords: ["whatsNew.allTitle"] },
+    { id: "help", label: "whatsNew.help", keywords: ["whatsNew.howItWorks"] },
   ],
 };

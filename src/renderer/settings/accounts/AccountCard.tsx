@@ -1,6 +1,6 @@
 import { Trash2, X } from "lucide-react";
 import { useState } from "react";
-import { ACCOUNT_COLORS, ACCOUNT_SHORT_NAME_MAX } from "../../../common/accountLook";
+import { ACCOUNT_COLORS, ACCOUNT_SHORT_NAME_MAX } from "../../../common/accountAppearance";
 import type { Account } from "../../../common/records/accounts";
 import type { AccountPatch } from "../../../common/records/requests";
 import { useT } from "../../i18n/useT";
@@ -25,8 +25,8 @@ async function countUnsent(accountId: string): Promise<number> {
 
 export function AccountCard({ account }: { account: Account }) {
   const t = useT();
-  const [confirming, setAsking] = useState<{ unsent: number } | null>(null);
-  const [isRemoving, setLeaving] = useState(false);
+  const [asking, setAsking] = useState<{ unsent: number } | null>(null);
+  const [isRemoving, setIsRemoving] = useState(false);
   const autoDelete = useStore((state) => state.autoDelete[account.id]);
   const isRefused = useStore((state) => state.syncStatus[account.id]?.code === "auth");
   const { refreshAccounts, refreshAutoDelete, showToast } = useStore.getState();
@@ -34,13 +34,13 @@ export function AccountCard({ account }: { account: Account }) {
   const ask = async () => setAsking({ unsent: await countUnsent(account.id).catch(() => 0) });
   // Its mail is deleted first, which can take seconds.
   const remove = async () => {
-    setLeaving(true);
+    setIsRemoving(true);
     try {
       await mail.accounts.remove(account.id);
       await refreshAccounts();
       showToast(t("settings.accountRemoved"));
     } catch (error) {
-      setLeaving(false);
+      setIsRemoving(false);
       showFailure(error);
     }
   };
@@ -116,7 +116,7 @@ export function AccountCard({ account }: { account: Account }) {
         )}
         {account.trustedSenders.length > 0 && <TrustedSenders account={account} />}
       </div>
-      {confirming && (
+      {asking && (
         <ConfirmDialog
           title={t("settings.confirmRemove", { email: account.email })}
           action={t("settings.removeAccount")}
@@ -124,7 +124,7 @@ export function AccountCard({ account }: { account: Account }) {
           onConfirm={() => void remove()}
         >
           {t("settings.staysOnServer")}{" "}
-          {confirming.unsent > 0 && t("settings.removesUnsent", { n: confirming.unsent })}
+          {asking.unsent > 0 && t("settings.removesUnsent", { n: asking.unsent })}
         </ConfirmDialog>
       )}
     </section>

@@ -69,7 +69,7 @@ function IdentityRow({ account, identity }: { account: Account; identity: Identi
       identities: identities.filter((one) => one.email !== email),
     }));
   };
-  const readdress = async (typed: string) => {
+  const changeAddress = async (typed: string) => {
     const before = latest.current;
     if (isSame(typed, before)) return;
     const others = account.identities.filter((one) => one !== identity);
@@ -92,7 +92,7 @@ function IdentityRow({ account, identity }: { account: Account; identity: Identi
         type="email"
         aria-label={t("settings.identityEmail")}
         disabled={isPrimary}
-        onSave={(typed) => void readdress(typed)}
+        onSave={(typed) => void changeAddress(typed)}
         className="min-w-60 flex-1"
       />
       <div className="flex items-center gap-2">

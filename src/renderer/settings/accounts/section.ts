@@ -7,7 +7,7 @@ export const accounts: Section = {
   icon: UsersRound,
   Page: AccountsPage,
   settings: [
-    { id: "accounts", label: "settings.accounts", also: ["settings.displayName"] },
+    { id: "accounts", label: "settings.accounts", keywords: ["settings.displayName"] },
     { id: "accountColor", label: "settings.accountColor", hint: "settings.accountColorHint" },
     { id: "accountShortName", label: "settings.shortName", hint: "settings.shortNameHint" },
     {
@@ -19,12 +19,12 @@ export const accounts: Section = {
       id: "identities",
       label: "settings.identities",
       hint: "settings.identitiesHint",
-      also: ["settings.addAlias"],
+      keywords: ["settings.addAlias"],
     },
     {
       id: "accountTracking",
       label: "settings.trackingDefault",
-      also: ["settings.requestMdn", "settings.disclosure"],
+      keywords: ["settings.requestMdn", "settings.disclosure"],
     },
   ],
 };

@@ -12,7 +12,7 @@ export const appearance: Section = {
       id: "glass",
       label: "glass.title",
       hint: "glass.hint",
-      also: ["glass.transparency", "themes.reduceTransparency"],
+      keywords: ["glass.transparency", "themes.reduceTransparency"],
     },
     { id: "density", label: "settings.density" },
     { id: "avatarStyle", label: "settings.avatarStyle", hint: "settings.avatarStyleHint" },

@@ -13,7 +13,7 @@ export const composing: Section = {
       id: "composeStyle",
       label: "settings.composeStyle",
       hint: "settings.composeStyleHint",
-      also: ["editor.font", "editor.size", "editor.colorText", "settings.composeFormatting"],
+      keywords: ["editor.font", "editor.size", "editor.colorText", "settings.composeFormatting"],
     },
     { id: "templates", label: "settings.templates" },
   ],

@@ -1,8 +1,8 @@
 import { Cloud, Contact, RefreshCw } from "lucide-react";
 import { type FormEvent, useEffect, useId, useState } from "react";
 import type { ContactSyncStatus } from "../../../common/records/contacts";
-import { useNewMinute } from "../../format/clock";
-import { relative } from "../../format/dates";
+import { useMinuteRerender } from "../../format/clock";
+import { relativeTime } from "../../format/dates";
 import { useT } from "../../i18n/useT";
 import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
@@ -18,7 +18,7 @@ interface AccountContactsProps {
 /** One account's address book: whether it is synced, and the result of the last sync. */
 export function AccountContacts({ status, onStatus }: AccountContactsProps) {
   const t = useT();
-  useNewMinute();
+  useMinuteRerender();
   const id = useId();
   const { accountId, email, source, enabled, state, error, lastSyncAt, count } = status;
   const isBlocked = state === "needs-signin" && error !== "scope";
@@ -26,7 +26,7 @@ export function AccountContacts({ status, onStatus }: AccountContactsProps) {
   // If the last attempt failed, the error is shown below instead.
   const lastSync = !lastSyncAt
     ? t("contacts.sync.never")
-    : !error && t("contacts.sync.last", { when: relative(lastSyncAt) });
+    : !error && t("contacts.sync.last", { when: relativeTime(lastSyncAt) });
   const SourceIcon = source === "carddav" ? Contact : Cloud;
   const syncNow = async () => onStatus((await mail.contacts.syncNow(accountId))[0]);
   return (

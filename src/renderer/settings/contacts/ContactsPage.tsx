@@ -4,12 +4,12 @@ import { SettingBlock } from "../SettingRow";
 import { AccountContacts } from "./AccountContacts";
 import { ContactFiles } from "./ContactFiles";
 import { RemoveContacts } from "./RemoveContacts";
-import { useContacts } from "./useContacts";
+import { useContactStatus } from "./useContactStatus";
 
 /** The contacts that the program suggests, and their sources. */
 export function ContactsPage() {
   const t = useT();
-  const { statuses, counts, replace } = useContacts();
+  const { statuses, counts, replace } = useContactStatus();
   return (
     <>
       <div className="mb-6 flex gap-3 rounded-lg bg-sunken px-4 py-3">

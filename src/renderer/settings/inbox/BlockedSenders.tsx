@@ -9,7 +9,7 @@ import { TextField } from "../../ui/TextField";
 import { SettingBlock } from "../SettingRow";
 
 /** Shorter lists need no search field. */
-const SEARCHED_FROM = 6;
+const SEARCHABLE_MIN = 6;
 
 type Entry = BlockList["entries"][number];
 
@@ -17,7 +17,7 @@ export function BlockedSenders() {
   const t = useT();
   const { entries, accounts } = useBlockList();
   const [search, setSearch] = useState("");
-  const searched = entries.length >= SEARCHED_FROM;
+  const searched = entries.length >= SEARCHABLE_MIN;
   const wanted = searched ? search.trim().toLowerCase() : "";
   const shown = entries.filter(({ name, pattern }) => `${name} ${pattern}`.toLowerCase().includes(wanted));
   return (

@@ -62,7 +62,7 @@ function ColorButton({ value, onChange }: { value: string; onChange: (color: str
             value={value}
             label={t("inbox.color")}
             nameOf={(n) => t("inbox.colorChoice", { n })}
-            final
+            closesOnChoice
             onChange={(color) => {
               close();
               onChange(color);

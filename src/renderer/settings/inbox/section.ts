@@ -11,7 +11,7 @@ export const inbox: Section = {
       id: "inboxTabs",
       label: "inbox.tabs",
       hint: "inbox.tabsHint",
-      also: [
+      keywords: [
         "tabs.promotions",
         "tabs.social",
         "tabs.updates",
@@ -22,12 +22,12 @@ export const inbox: Section = {
       ],
     },
     { id: "senderRules", label: "inbox.senders", hint: "inbox.sendersHint" },
-    { id: "labels", label: "inbox.labels", hint: "inbox.labelsHint", also: ["inbox.createLabel"] },
+    { id: "labels", label: "inbox.labels", hint: "inbox.labelsHint", keywords: ["inbox.createLabel"] },
     {
       id: "blockedSenders",
       label: "blocked.title",
       hint: "blocked.hint",
-      also: ["blocked.unblock", "block.block"],
+      keywords: ["blocked.unblock", "block.block"],
     },
   ],
 };

@@ -12,7 +12,7 @@ import { useSettings } from "../useSettings";
 import { SystemHint } from "./SystemHint";
 import { VipSenders } from "./VipSenders";
 
-type Switched =
+type SwitchKey =
   "enabled" | "vipOnly" | "showCodes" | "clearCodes" | "keepRunning" | "startAtLogin" | "trackingToasts";
 
 const change = (edit: (current: NotificationSettings) => Partial<NotificationSettings>) =>
@@ -26,7 +26,7 @@ export function NotificationsPage() {
   // Asked each time, since a tray can come and go.
   const [hasTray, setHasTray] = useState(true);
   useEffect(() => void mail.shell.features().then(({ tray }) => setHasTray(tray), showFailure), []);
-  const toggle = (key: Switched, anchor: string = key) => ({
+  const switchProps = (key: SwitchKey, anchor: string = key) => ({
     anchor,
     checked: current[key],
     onChange: (on: boolean) => change(() => ({ [key]: on })),
@@ -35,8 +35,12 @@ export function NotificationsPage() {
   return (
     <>
       <SettingGroup>
-        <SettingSwitch label={t("settings.notifyNewMail")} {...toggle("enabled", "notifyNewMail")} />
-        <SettingSwitch label={t("settings.vipOnly")} {...toggle("vipOnly")} disabled={!current.enabled} />
+        <SettingSwitch label={t("settings.notifyNewMail")} {...switchProps("enabled", "notifyNewMail")} />
+        <SettingSwitch
+          label={t("settings.vipOnly")}
+          {...switchProps("vipOnly")}
+          disabled={!current.enabled}
+        />
         <VipSenders vips={current.vips} onChange={(vips) => change(() => ({ vips }))} />
       </SettingGroup>
       <NotifiedTabs disabled={!fromAnybody} />
@@ -44,12 +48,12 @@ export function NotificationsPage() {
         <SettingSwitch
           label={t("settings.showCodes")}
           hint={t("settings.showCodesHint")}
-          {...toggle("showCodes")}
+          {...switchProps("showCodes")}
           disabled={!fromAnybody}
         />
         <SettingSwitch
           label={t("settings.clearCodes")}
-          {...toggle("clearCodes")}
+          {...switchProps("clearCodes")}
           disabled={!fromAnybody || !current.showCodes}
         />
       </SettingGroup>
@@ -58,7 +62,7 @@ export function NotificationsPage() {
         <SettingSwitch
           label={t("settings.keepRunning")}
           hint={t(hasTray ? "settings.keepRunningHint" : "settings.keepRunningNoTray")}
-          {...toggle("keepRunning")}
+          {...switchProps("keepRunning")}
           checked={hasTray && current.keepRunning}
           disabled={!hasTray}
         />
@@ -66,12 +70,12 @@ export function NotificationsPage() {
           <SettingSwitch
             label={t("settings.startAtLogin")}
             hint={t("settings.startAtLoginHint")}
-            {...toggle("startAtLogin")}
+            {...switchProps("startAtLogin")}
           />
         )}
       </SettingGroup>
       <SettingGroup>
-        <SettingSwitch label={t("settings.trackingToasts")} {...toggle("trackingToasts")} />
+        <SettingSwitch label={t("settings.trackingToasts")} {...switchProps("trackingToasts")} />
         {accounts.map(({ id, email }) => (
           <SettingSwitch
             key={id}

@@ -12,19 +12,19 @@ export const notifications: Section = {
       id: "showCodes",
       label: "settings.showCodes",
       hint: "settings.showCodesHint",
-      also: ["settings.clearCodes", "notify.copyCode"],
+      keywords: ["settings.clearCodes", "notify.copyCode"],
     },
     {
       id: "notifyTabs",
       label: "settings.notifyTabs",
       hint: "settings.notifyTabsHint",
-      also: ["tabs.updates", "tabs.promotions", "tabs.social", "settings.winOpen"],
+      keywords: ["tabs.updates", "tabs.promotions", "tabs.social", "settings.winOpen"],
     },
     {
       id: "keepRunning",
       label: "settings.keepRunning",
       hint: "settings.keepRunningHint",
-      also: ["settings.trayWords"],
+      keywords: ["settings.trayWords"],
     },
     {
       id: "startAtLogin",
@@ -32,7 +32,7 @@ export const notifications: Section = {
       hint: "settings.startAtLoginHint",
       feature: "startAtLogin",
     },
-    { id: "vips", label: "settings.vips", hint: "settings.vipsHint", also: ["settings.vipOnly"] },
+    { id: "vips", label: "settings.vips", hint: "settings.vipsHint", keywords: ["settings.vipOnly"] },
     { id: "trackingToasts", label: "settings.trackingToasts" },
   ],
 };

@@ -12,7 +12,7 @@ export const reading: Section = {
       id: "riskWarnings",
       label: "settings.riskWarnings",
       hint: "settings.riskWarningsHint",
-      also: ["risk.tag.danger", "risk.banner.danger"],
+      keywords: ["risk.tag.danger", "risk.banner.danger"],
     },
     { id: "darkMail", label: "settings.darkMail", hint: "settings.darkMailHint" },
   ],

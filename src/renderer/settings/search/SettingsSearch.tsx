@@ -27,7 +27,7 @@ export function SettingsSearch({
     onOpen(hit.entry);
   };
 
-  const moveOn = (event: KeyboardEvent) => {
+  const onArrowKey = (event: KeyboardEvent) => {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     const stops = [...all.current!.querySelectorAll<HTMLElement>("input, [data-hit]")];
     const at = stops.indexOf(event.target as HTMLElement);
@@ -35,7 +35,7 @@ export function SettingsSearch({
     event.preventDefault();
     stops[at + step]?.focus();
   };
-  const pressInBox = (event: KeyboardEvent) => {
+  const onInputKeyDown = (event: KeyboardEvent) => {
     if (event.key === "Enter" && hits[0]) open(hits[0]);
     if (event.key !== "Escape" || !query) return;
     event.stopPropagation();
@@ -44,7 +44,7 @@ export function SettingsSearch({
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the arrow keys move from the box through the results
-    <div ref={all} onKeyDown={moveOn} className="flex min-w-0 flex-col gap-2">
+    <div ref={all} onKeyDown={onArrowKey} className="flex min-w-0 flex-col gap-2">
       <div className="flex items-center gap-3">
         {before}
         <div className="min-w-0 flex-1">
@@ -55,7 +55,7 @@ export function SettingsSearch({
             placeholder={t("settings.searchPlaceholder")}
             value={query}
             onChange={(event) => setQuery(event.target.value)}
-            onKeyDown={pressInBox}
+            onKeyDown={onInputKeyDown}
           />
         </div>
       </div>

@@ -9,7 +9,7 @@ export interface SettingHit {
 
 const RESULTS_MAX = 12;
 /** Separates a setting's texts, so that no match spans two of them. */
-const BETWEEN = " \u0001 ";
+const SEPARATOR = " \u0001 ";
 
 /** Removes accents and converts to lower case. */
 const fold = (text: string) =>
@@ -30,8 +30,8 @@ export function searchSettings(
     .flatMap((entry) => {
       const label = t(entry.label);
       const section = t(`settings.nav.${entry.section.id}`);
-      const others = [entry.hint, ...(entry.also ?? [])].map((key) => (key ? t(key) : ""));
-      const everything = fold([label, ...others, section].join(BETWEEN));
+      const others = [entry.hint, ...(entry.keywords ?? [])].map((key) => (key ? t(key) : ""));
+      const everything = fold([label, ...others, section].join(SEPARATOR));
       if (!words.every((word) => everything.includes(word))) return [];
       return { entry, label, section, score: score(fold(label), words) };
     })

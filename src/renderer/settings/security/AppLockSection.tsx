@@ -22,7 +22,7 @@ export function AppLockSection() {
   // Without a PIN, for example after a forgotten one was reset, the app can't lock.
   const isOn = appLock.enabled && lock.pinSet;
 
-  const option = (key: "onStartup" | "onMinimize" | "clearClipboard") => ({
+  const switchProps = (key: "onStartup" | "onMinimize" | "clearClipboard") => ({
     anchor: key,
     label: t(`security.lock.${key}`),
     checked: appLock[key],
@@ -53,9 +53,9 @@ export function AppLockSection() {
         disabled={!lock.pinSet}
         onChange={(enabled) => change({ enabled })}
       />
-      <SettingSwitch {...option("onStartup")} />
-      <SettingSwitch {...option("onMinimize")} />
-      <SettingSwitch {...option("clearClipboard")} />
+      <SettingSwitch {...switchProps("onStartup")} />
+      <SettingSwitch {...switchProps("onMinimize")} />
+      <SettingSwitch {...switchProps("clearClipboard")} />
       <SettingSelect
         anchor="lockIdle"
         label={t("security.lock.idle")}

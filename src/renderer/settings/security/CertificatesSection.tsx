@@ -10,7 +10,12 @@ import { askConfirm } from "../../ui/ask";
 import { Button } from "../../ui/Button";
 import { IconButton } from "../../ui/IconButton";
 import { SettingBlock } from "../SettingRow";
-import { DefaultSwitches, IdentityKeyRow, SendingIdentities, type SendingIdentity } from "./identityKeys";
+import {
+  IdentityKeyRow,
+  SendingIdentities,
+  type SendingIdentity,
+  SignAndEncryptDefaults,
+} from "./identityKeys";
 import { SecretForm } from "./SecretForm";
 
 /** The user's own certificates, other people's, and which to trust. */
@@ -65,7 +70,7 @@ function OwnCertificate({ from, certificate }: { from: SendingIdentity; certific
     `${t("security.smime.validUntil", { date: numericDate(certificate.notAfter) })} · ${certificate.fingerprint.slice(0, 16).toUpperCase()}`;
   return (
     <IdentityKeyRow identity={from.identity} detail={detail}>
-      {certificate && <DefaultSwitches from={from} method="smime" />}
+      {certificate && <SignAndEncryptDefaults from={from} method="smime" />}
       {/* Also offered for a renewal: removing the old certificate first would delete the key to old mail. */}
       <CertificateImport identityEmail={from.identity.email} />
       {certificate && (

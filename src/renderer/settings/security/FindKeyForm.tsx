@@ -12,14 +12,14 @@ export function FindKeyForm() {
   const [email, setEmail] = useState("");
   const [busy, setBusy] = useState(false);
   const [found, setFound] = useState<PgpLookupCandidate[] | null>(null);
-  /** Runs one task at a time and reports failures. */
+  /** Disables the buttons while the work runs, and reports a failure. */
   const run = async (work: () => Promise<void>) => {
     setBusy(true);
     await work().catch(showFailure);
     setBusy(false);
   };
   const lookUp = () => run(async () => setFound(await mail.security.pgpLookup(email.trim())));
-  const use = async (candidate: PgpLookupCandidate) => {
+  const importKey = async (candidate: PgpLookupCandidate) => {
     await run(async () => {
       await mail.security.pgpImportCandidate(candidate);
       useStore.getState().showToast(t("security.pgp.imported"));
@@ -65,7 +65,7 @@ export function FindKeyForm() {
             size="sm"
             aria-description={candidate.userIds.map(displayAddress).join(", ")}
             disabled={busy}
-            onClick={() => void use(candidate)}
+            onClick={() => void importKey(candidate)}
           >
             {t("security.pgp.useKey")}
           </Button>

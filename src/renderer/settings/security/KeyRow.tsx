@@ -12,9 +12,9 @@ import { confirmKeyOwners } from "./confirmKeyOwners";
 
 const TRUSTS: PgpTrust[] = ["own", "trusted", "autocrypt", "lookup", "unverified"];
 
-export function KeyRow({ ringKey }: { ringKey: PgpKey }) {
+export function KeyRow({ pgpKey }: { pgpKey: PgpKey }) {
   const t = useT();
-  const { fingerprint, name, emails, hasPrivate, trust, algorithm, expires } = ringKey;
+  const { fingerprint, name, emails, hasPrivate, trust, algorithm, expires } = pgpKey;
   const save = async (includePrivate: boolean) => {
     if (
       includePrivate &&

@@ -5,7 +5,12 @@ import { useT } from "../../i18n/useT";
 import { Button } from "../../ui/Button";
 import { SettingBlock } from "../SettingRow";
 import { FindKeyForm } from "./FindKeyForm";
-import { DefaultSwitches, IdentityKeyRow, SendingIdentities, type SendingIdentity } from "./identityKeys";
+import {
+  IdentityKeyRow,
+  SendingIdentities,
+  type SendingIdentity,
+  SignAndEncryptDefaults,
+} from "./identityKeys";
 import { KeyImport } from "./KeyImport";
 import { KeyRow } from "./KeyRow";
 import { SecretForm } from "./SecretForm";
@@ -25,7 +30,7 @@ export function KeysSection({ keys }: { keys: PgpKey[] }) {
       <h4 className="pt-4 pb-1 text-sm font-medium">{t("security.pgp.keyring")}</h4>
       {keys.length === 0 && <p className="text-xs text-muted">{t("security.pgp.noKeys")}</p>}
       {keys.map((key) => (
-        <KeyRow key={key.fingerprint} ringKey={key} />
+        <KeyRow key={key.fingerprint} pgpKey={key} />
       ))}
       <div className="grid gap-4 pt-3 lg:grid-cols-2">
         <KeyImport />
@@ -41,14 +46,14 @@ function OwnKey({ from, ownKey }: { from: SendingIdentity; ownKey?: PgpKey }) {
   const detail = ownKey && `${ownKey.algorithm} · ${ownKey.fingerprint.slice(-16).toUpperCase()}`;
   return (
     <IdentityKeyRow identity={from.identity} detail={detail}>
-      {ownKey && <DefaultSwitches from={from} method="pgp" />}
+      {ownKey && <SignAndEncryptDefaults from={from} method="pgp" />}
       {/* An expired key is kept for reading old mail. */}
-      {(!ownKey || isExpired(ownKey)) && <KeyMaker from={from} />}
+      {(!ownKey || isExpired(ownKey)) && <KeyGenerator from={from} />}
     </IdentityKeyRow>
   );
 }
 
-function KeyMaker({ from: { identity } }: { from: SendingIdentity }) {
+function KeyGenerator({ from: { identity } }: { from: SendingIdentity }) {
   const t = useT();
   const [open, setOpen] = useState(false);
   if (!open) {

@@ -8,7 +8,7 @@ import { TextField } from "../../ui/TextField";
 interface SecretFormProps {
   label: string;
   submitLabel: string;
-  /** Replaces the `submit` text while the form is busy. */
+  /** Replaces `submitLabel` while the form is busy. */
   busyLabel?: string;
   /** The form closes when this succeeds, and stays open if it fails. */
   onSubmit: (secret: string) => Promise<unknown>;

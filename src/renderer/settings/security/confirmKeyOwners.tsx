@@ -1,7 +1,7 @@
 import { useState } from "react";
 import type { ImportedPgpKey } from "../../../common/records/security";
 import { useT } from "../../i18n/useT";
-import { ask } from "../../ui/ask";
+import { askInDialog } from "../../ui/ask";
 import { Button } from "../../ui/Button";
 import { Checkbox } from "../../ui/Checkbox";
 import { Dialog } from "../../ui/Dialog";
@@ -18,14 +18,14 @@ interface Claim {
 export async function confirmKeyOwners(keys: ImportedPgpKey[]): Promise<void> {
   const open = keys.filter(({ undecided }) => undecided.length > 0);
   if (open.length === 0) return;
-  const confirmed = await ask<Claim[]>((answer) => <WhoseKeys keys={open} onDone={answer} />);
+  const confirmed = await askInDialog<Claim[]>((answer) => <KeyOwnersDialog keys={open} onDone={answer} />);
   for (const { fingerprint } of open) {
     const emails = confirmed.filter((claim) => claim.fingerprint === fingerprint).map(({ email }) => email);
     if (emails.length > 0) await mail.security.pgpConfirm(fingerprint, emails);
   }
 }
 
-function WhoseKeys({ keys, onDone }: { keys: ImportedPgpKey[]; onDone: (confirmed: Claim[]) => void }) {
+function KeyOwnersDialog({ keys, onDone }: { keys: ImportedPgpKey[]; onDone: (confirmed: Claim[]) => void }) {
   const t = useT();
   const [chosen, setChosen] = useState<ReadonlySet<Claim>>(new Set());
   const [claims] = useState(() =>

@@ -52,7 +52,7 @@ export function IdentityKeyRow({
 }
 
 /** The switches that sign and encrypt mail from an address by default. */
-export function DefaultSwitches({
+export function SignAndEncryptDefaults({
   from: { account, identity },
   method,
 }: {

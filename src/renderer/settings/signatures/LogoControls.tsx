@@ -6,7 +6,7 @@ import { TextField } from "../../ui/TextField";
 import { makeSignaturePicture, pickPicture, showPictureError } from "./pictures/signaturePicture";
 
 const POSITIONS = ["left", "right", "top", "bottom"] as const;
-const USUAL_PX = 120;
+const DEFAULT_WIDTH_PX = 120;
 
 interface LogoControlsProps {
   logo: SignatureLogo | null;
@@ -22,7 +22,7 @@ export function LogoControls({ logo, onChange }: LogoControlsProps) {
     const alt = picked.filename.replace(/\.[a-z\d]+$/i, "");
     const { image } = await makeSignaturePicture(picked.dataUrl, "logo", {
       alt,
-      width: logo?.width ?? USUAL_PX,
+      width: logo?.width ?? DEFAULT_WIDTH_PX,
     });
     onChange({ dataUrl: image.dataUrl, alt, position: logo?.position ?? "left", width: image.width });
   };
@@ -50,7 +50,9 @@ export function LogoControls({ logo, onChange }: LogoControlsProps) {
               data-tip={t("signature.width")}
               defaultValue={logo.width}
               className="h-8"
-              onChange={(event) => onChange({ ...logo, width: event.target.valueAsNumber || USUAL_PX })}
+              onChange={(event) =>
+                onChange({ ...logo, width: event.target.valueAsNumber || DEFAULT_WIDTH_PX })
+              }
             />
           </div>
           <Button size="sm" onClick={choose}>

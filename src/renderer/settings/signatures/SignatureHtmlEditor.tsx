@@ -9,11 +9,11 @@ import { useRovingToolbar } from "../../compose/toolbar/useRovingToolbar";
 import { useT } from "../../i18n/useT";
 import { askText } from "../../ui/ask";
 
-const FOREIGN = ["insertFromPaste", "insertFromDrop"];
+const EXTERNAL_INPUT_TYPES = ["insertFromPaste", "insertFromDrop"];
 
 /** Sanitises content from outside before it is inserted into the page. */
-function cleanForeign(event: InputEvent): void {
-  if (!FOREIGN.includes(event.inputType) || !event.dataTransfer) return;
+function sanitizePastedContent(event: InputEvent): void {
+  if (!EXTERNAL_INPUT_TYPES.includes(event.inputType) || !event.dataTransfer) return;
   event.preventDefault();
   const html = event.dataTransfer.getData("text/html");
   if (html) document.execCommand("insertHTML", false, sanitizeSignatureHtml(html));
@@ -36,8 +36,8 @@ export function SignatureHtmlEditor({ html, onChange }: SignatureHtmlEditorProps
   }, []);
   useEffect(() => {
     const element = region.current!;
-    element.addEventListener("beforeinput", cleanForeign);
-    return () => element.removeEventListener("beforeinput", cleanForeign);
+    element.addEventListener("beforeinput", sanitizePastedContent);
+    return () => element.removeEventListener("beforeinput", sanitizePastedContent);
   }, []);
 
   const changed = () => {

@@ -3,7 +3,7 @@ import { useMemo } from "react";
 import { sanitizeSignatureHtml } from "../../compose/signature/signatureHtml";
 import { classes } from "../../ui/classes";
 
-interface SignaturePaperProps {
+interface SignaturePreviewProps {
   html: string;
   /** Shows the signature as it looks in programs that invert colours in dark mode. */
   inverted?: boolean;
@@ -11,7 +11,7 @@ interface SignaturePaperProps {
 }
 
 /** A read-only preview of a signature. */
-export function SignaturePreview({ html, inverted, className }: SignaturePaperProps) {
+export function SignaturePreview({ html, inverted, className }: SignaturePreviewProps) {
   const clean = useMemo(() => ({ __html: sanitizeSignatureHtml(html) }), [html]);
   return (
     <div

@@ -6,14 +6,14 @@ import { signatureHtmlToText } from "../../compose/signature/signatureHtml";
 import { useT } from "../../i18n/useT";
 import { askConfirm } from "../../ui/ask";
 import { Button } from "../../ui/Button";
-import { Segments } from "../../ui/Segments";
+import { SegmentedControl } from "../../ui/SegmentedControl";
 import { useDebouncedSave } from "../useDebouncedSave";
 import { ApplyDesign } from "./designer/ApplyDesign";
 import { Designer } from "./designer/Designer";
-import { designedSignature, formOf } from "./designer/signatureForm";
+import { designedSignature, signatureFormOf } from "./designer/signatureForm";
 import { SignatureEditor } from "./SignatureEditor";
 import { SignatureHtmlEditor } from "./SignatureHtmlEditor";
-import { BLANK, editorFor, type OpenSignature } from "./signatureModes";
+import { BLANK_SIGNATURE, editorFor, type OpenSignature } from "./signatureModes";
 
 const DEBOUNCE_MS = 400;
 
@@ -43,7 +43,7 @@ export function SignatureStudio({ accountId, identity, onSave }: SignatureStudio
       signatureText: signatureHtmlToText(html),
     }));
   const startBlank = () =>
-    switchEditor("sigb.confirmBlank", BLANK, () => ({
+    switchEditor("sigb.confirmBlank", BLANK_SIGNATURE, () => ({
       signatureMode: "custom",
       signatureHtml: "",
       signatureBody: "",
@@ -51,12 +51,14 @@ export function SignatureStudio({ accountId, identity, onSave }: SignatureStudio
       signatureLogo: null,
     }));
   const backToDesigner = () =>
-    switchEditor("sigb.confirmBack", { mode: "designer" }, () => designedSignature(formOf(identity), t));
+    switchEditor("sigb.confirmBack", { mode: "designer" }, () =>
+      designedSignature(signatureFormOf(identity), t),
+    );
 
   return (
     <>
       <div>
-        <Segments
+        <SegmentedControl
           label={t("settings.signature")}
           value={open.mode === "designer" ? "designer" : "custom"}
           options={[
@@ -79,7 +81,7 @@ export function SignatureStudio({ accountId, identity, onSave }: SignatureStudio
             onCustomize={(html) => void editFreely(html)}
             onBlank={() => void startBlank()}
           />
-          <ApplyDesign accountId={accountId} identity={identity} onBefore={edits.flush} />
+          <ApplyDesign accountId={accountId} identity={identity} savePendingEdits={edits.flush} />
         </>
       )}
       {open.mode === "html" && (

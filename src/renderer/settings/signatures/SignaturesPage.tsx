@@ -8,7 +8,7 @@ import { Select } from "../../ui/Select";
 import { SettingGroup, SettingSwitch } from "../SettingRow";
 import { SignatureStudio } from "./SignatureStudio";
 
-const BOTH = { newMessages: true, replies: true };
+const DEFAULT_USE = { newMessages: true, replies: true };
 
 /** The signature of one sending address at a time. */
 export function SignaturesPage() {
@@ -42,8 +42,8 @@ export function SignaturesPage() {
 
   const { key, accountId, identity } = shown;
   const save = (patch: Partial<Identity>) => void editIdentity(accountId, identity.email, () => patch);
-  const changeUse = (patch: Partial<typeof BOTH>) =>
-    void editIdentity(accountId, identity.email, ({ signatureUse = BOTH }) => ({
+  const changeUse = (patch: Partial<typeof DEFAULT_USE>) =>
+    void editIdentity(accountId, identity.email, ({ signatureUse = DEFAULT_USE }) => ({
       signatureUse: { ...signatureUse, ...patch },
     }));
   return (
@@ -59,7 +59,7 @@ export function SignaturesPage() {
         />
       )}
       <SignatureStudio key={key} accountId={accountId} identity={identity} onSave={save} />
-      <UseSwitches use={identity.signatureUse ?? BOTH} onChange={changeUse} />
+      <UseSwitches use={identity.signatureUse ?? DEFAULT_USE} onChange={changeUse} />
     </div>
   );
 }
@@ -68,8 +68,8 @@ function UseSwitches({
   use,
   onChange,
 }: {
-  use: typeof BOTH;
-  onChange: (patch: Partial<typeof BOTH>) => void;
+  use: typeof DEFAULT_USE;
+  onChange: (patch: Partial<typeof DEFAULT_USE>) => void;
 }) {
   const t = useT();
   return (

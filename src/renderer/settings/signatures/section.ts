@@ -12,7 +12,7 @@ export const signatures: Section = {
       id: "signature",
       label: "settings.signature",
       hint: "settings.signatureHint",
-      also: ["sigb.pickDesign", "sigb.logo", "sigb.photo", "sigb.customize"],
+      keywords: ["sigb.pickDesign", "sigb.logo", "sigb.photo", "sigb.customize"],
     },
   ],
 };

@@ -6,7 +6,7 @@ export type OpenSignature =
   | { mode: "html"; html: string }
   | { mode: "custom"; body: string; logo: SignatureLogo | null };
 
-export const BLANK: OpenSignature = { mode: "custom", body: "", logo: null };
+export const BLANK_SIGNATURE: OpenSignature = { mode: "custom", body: "", logo: null };
 
 /** Markup that the text editor would drop at the first keystroke. */
 const HAS_LAYOUT = /<(?:table|img|div|font|center)\b|\sstyle=/i;

@@ -18,14 +18,14 @@ export interface EmbedSource {
  * Chooses the embedding source: this computer if possible, and never the maker's gateway. A source keeps its
  * provider when the settings change, so that work in progress can't reach a different one.
  */
-export function embedSource({ local, preferences, routes }: AiContext): EmbedSource | null {
+export function embedSource({ local, preferences, currentRouter }: AiContext): EmbedSource | null {
   const embedder = local?.embedder();
   if (embedder) return { kind: "this-pc", service: null, embed: embedder };
-  const ownKey = routes.ownKey();
+  const ownKey = currentRouter.ownKey();
   if (ownKey) {
     // Not every service makes vectors.
     if (!ownKey.embedModel && !providerInfo(ownKey.provider).embedModel) return null;
-    const router = routes.current();
+    const router = currentRouter.get();
     const { baseUrl = "", provider } = ownKey;
     const service = isLoopbackUrl(baseUrl) ? null : withoutTrailingSlashes(baseUrl || provider);
     return { kind: "byok", service, embed: (texts, purpose) => router.embed(texts, purpose) };

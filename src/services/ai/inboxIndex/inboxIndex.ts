@@ -173,8 +173,10 @@ export class InboxIndex {
     const { enabled, mode } = this.ai.preferences;
     if (!enabled) return false;
     if (mode === "local") return this.ai.local?.canChat() ?? false;
-    const { routes } = this.ai;
-    return routes.current().describe().provider !== null || (mode === "nuvelo" && routes.token.isUntried);
+    const { currentRouter } = this.ai;
+    return (
+      currentRouter.get().describe().provider !== null || (mode === "nuvelo" && currentRouter.token.isUntried)
+    );
   }
 
   /** The mail closest in meaning, best first; null when the index can't answer. */
@@ -187,7 +189,7 @@ export class InboxIndex {
     const source = this.isOn ? this.source() : null;
     // The built-in model knows only words in Latin script: any other query would get the same arbitrary mail.
     if (!source || (source.kind === "this-pc" && !/\p{Script=Latin}/u.test(query))) return null;
-    this.ai.routes.unaskedSummaries.cancelAll();
+    this.ai.currentRouter.automaticSummaries.cancelAll();
     const answer = await source.embed([query], "query").catch(() => null);
     const vector = answer?.vectors[0];
     if (!answer || !vector?.length) return null;

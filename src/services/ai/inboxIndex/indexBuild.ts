@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Account } from "../../../common/records/accounts";
-import { chunk } from "../../../core/bulk/plan";
+import { chunk } from "../../../core/bulk/bulkOps";
 import { nextTurn } from "../../../core/turns";
 import type { AiContext } from "../aiContext";
 import { AiError } from "../aiError";
@@ -61,7 +61,7 @@ export class IndexBuild {
     try {
       await nextTurn();
       for (const { id } of this.options.accounts) await this.addAccount(id);
-      return { error: null, isWorthRetrying: this.bodies.areServersMissing };
+      return { error: null, isWorthRetrying: this.bodies.hasUnreachableServer };
     } catch (error) {
       const isWorthRetrying = error instanceof AiError && error.retryable;
       return { error: (error as Error).message, isWorthRetrying };
@@ -69,7 +69,7 @@ export class IndexBuild {
   }
 
   private async addAccount(accountId: string): Promise<void> {
-    const missing = await this.ai.store.embeddings.missing(accountId);
+    const missing = await this.ai.store.embeddings.listWithoutVector(accountId);
     for (const ids of chunk(missing, EMBED_BATCH)) {
       if (this.isStopped || !this.options.isIncluded(accountId)) return;
       const isAdded = await this.addBatch(ids);

@@ -4,9 +4,9 @@ import { addressText, storedText } from "../mailText";
 
 const TEXT_LENGTH = 2000;
 /** Larger messages that aren't stored yet are indexed by subject and sender only. */
-const DOWNLOADED_BYTES = 256 * 1024;
+const DOWNLOAD_BYTES_MAX = 256 * 1024;
 /** An account's server is skipped after this many failures in a row. */
-const PATIENCE = 3;
+const FAILURES_MAX = 3;
 
 /** Provides the texts to embed. Missing bodies are downloaded one at a time. */
 export class MailBodies {
@@ -15,8 +15,8 @@ export class MailBodies {
   constructor(private readonly context: EngineContext) {}
 
   /** Whether messages were skipped that a later build may be able to download. */
-  get areServersMissing(): boolean {
-    return [...this.failures.values()].some((count) => count >= PATIENCE);
+  get hasUnreachableServer(): boolean {
+    return [...this.failures.values()].some((count) => count >= FAILURES_MAX);
   }
 
   /** Null if the message is gone or its body is unavailable. Encrypted text stays on this computer. */
@@ -26,7 +26,7 @@ export class MailBodies {
   ): Promise<{ message: MessageSummary; text: string } | null> {
     const message = this.context.store.getMessage(id);
     if (!message || message.flags.deleted) return null;
-    const isLarge = message.size > DOWNLOADED_BYTES;
+    const isLarge = message.size > DOWNLOAD_BYTES_MAX;
     if (!message.bodyCached && !isLarge && !(await this.download(message))) return null;
     const text = storedText(this.context, message, { staysLocal: isEmbeddedLocally });
     return { message, text: embeddingText(message, text) };
@@ -34,7 +34,7 @@ export class MailBodies {
 
   private async download({ id, accountId }: MessageSummary): Promise<boolean> {
     const failures = this.failures.get(accountId) ?? 0;
-    if (failures >= PATIENCE) return false;
+    if (failures >= FAILURES_MAX) return false;
     try {
       await this.context.worker(accountId).fetchBody(id, { isQuiet: true });
       this.failures.delete(accountId);

@@ -44,6 +44,6 @@ export class BuiltinProvider implements AiProvider {
       const text = `The AI model for On this PC (${wanted.name}) isn't downloaded yet.`;
       throw codedError("unavailable", "local-no-model", text);
     }
-    return { id: spec.id, load: await this.models.loadOf(spec) };
+    return { id: spec.id, load: await this.models.loadOptionsFor(spec) };
   }
 }

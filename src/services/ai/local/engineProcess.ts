@@ -10,7 +10,7 @@ import {
 } from "./engineProtocol";
 import { PendingReplies } from "./pendingReplies";
 
-const START_MS = 30_000;
+const START_TIMEOUT_MS = 30_000;
 const READY = "ready";
 
 export const engineFailure = (detail: string) =>
@@ -44,11 +44,11 @@ export class EngineProcess {
     private readonly worker: Worker,
     private readonly listeners: Listeners,
   ) {
-    this.ready = this.jobs.wait(READY, { ms: START_MS, error: engineFailure("it did not start") });
+    this.ready = this.jobs.wait(READY, { ms: START_TIMEOUT_MS, error: engineFailure("it did not start") });
     // A process that hangs must not keep the next one from being tried.
     this.ready.catch(() => this.end());
-    worker.onMessage((reply) => this.hear(reply as LlmWorkerReply));
-    worker.onExit((code) => this.ended(code));
+    worker.onMessage((reply) => this.onMessage(reply as LlmWorkerReply));
+    worker.onExit((code) => this.onEnd(code));
   }
 
   get pid(): number | null {
@@ -68,23 +68,23 @@ export class EngineProcess {
   chatModel = (path: string): LoadedModel | undefined =>
     this.loaded.find((model) => model.kind === "chat" && model.path === path);
 
-  use(path: string): void {
+  markUsed(path: string): void {
     if (this.current?.path !== path) this.current = { path, since: nowIso() };
   }
 
   end(): void {
     this.worker.kill();
-    this.ended(0);
+    this.onEnd(0);
   }
 
-  private ended(code: number): void {
+  private onEnd(code: number): void {
     if (this.hasEnded) return;
     this.hasEnded = true;
     this.listeners.onEnd(code);
     for (const replies of [this.loads, this.jobs]) replies.failAll(engineFailure(`exit code ${code}`));
   }
 
-  private hear(reply: LlmWorkerReply): void {
+  private onMessage(reply: LlmWorkerReply): void {
     if (this.hasEnded) return;
     if (reply.type === "ready") this.jobs.resolve(READY);
     else if (reply.type === "error") {
@@ -94,11 +94,11 @@ export class EngineProcess {
     else {
       this.loaded = reply.loaded;
       if (reply.type === "state") this.listeners.onState(reply);
-      else this.hearStats(reply);
+      else this.onStats(reply);
     }
   }
 
-  private hearStats({ rss, backend }: Extract<LlmWorkerReply, { type: "stats" }>): void {
+  private onStats({ rss, backend }: Extract<LlmWorkerReply, { type: "stats" }>): void {
     this.rss = rss;
     this.backend = backend;
     this.listeners.onStats();

@@ -10,7 +10,7 @@ export interface ModelLoad {
   /** The largest context, in tokens. */
   contextMax: number;
   /** How many chat models may stay in memory. */
-  keep: number;
+  chatModelsMax: number;
 }
 
 export interface CompletionJob {

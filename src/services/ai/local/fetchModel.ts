@@ -30,8 +30,8 @@ export async function fetchModel(
   };
   const response = await fetch(url, { headers, signal });
   if (!response.ok || !response.body) throw new Error(`HTTP ${response.status}`);
-  const goesOn = have > 0 && response.status === 206;
-  let received = goesOn ? have : 0;
+  const isResumed = have > 0 && response.status === 206;
+  let received = isResumed ? have : 0;
 
   let speed = { since: performance.now(), bytes: 0, latest: 0 };
   const report = () => onProgress({ received, bytesPerSec: speed.latest });
@@ -54,7 +54,7 @@ export async function fetchModel(
     report();
   }, SPEED_MS);
   try {
-    await pipeline(response.body, counted, createWriteStream(path, { flags: goesOn ? "a" : "w" }), {
+    await pipeline(response.body, counted, createWriteStream(path, { flags: isResumed ? "a" : "w" }), {
       signal,
     });
   } finally {

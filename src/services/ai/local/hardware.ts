@@ -9,7 +9,7 @@ import type { LocalModelSpec } from "./modelCatalog";
 
 const GIB = 2 ** 30;
 const QUALCOMM = 0x5143;
-/** Their drivers produce wrong results. */
+/** Graphics cards whose drivers produce wrong results. */
 const UNFIT_NAMES = /adreno|qualcomm/i;
 const NO_REAL_CARD = /microsoft basic|remote display|virtual/i;
 

@@ -41,12 +41,12 @@ export class InstalledModels {
     return this.chatFor("draft").spec ?? this.chatModels.find(isDefault) ?? this.chatModels[0]!;
   }
 
-  async loadOf(model: LocalModelSpec): Promise<ModelLoad> {
+  async loadOptionsFor(model: LocalModelSpec): Promise<ModelLoad> {
     return {
       modelPath: this.parts.downloader.pathFor(model),
       gpu: await this.gpu(),
       contextMax: CONTEXT_TOKENS,
-      keep: maxChatModels(totalmem()),
+      chatModelsMax: maxChatModels(totalmem()),
     };
   }
 

@@ -182,7 +182,7 @@ export class LocalAiManager implements LocalAi {
     if (model.kind === "chat") void this.downloader.start(this.installed.searchModel);
   }
 
-  setup(kind: "fast" | "full"): void {
+  downloadModelSet(kind: "fast" | "full"): void {
     for (const id of SETUPS[kind]) {
       const model = this.model(id);
       if (model) void this.downloader.start(model);

@@ -15,7 +15,7 @@ import { LocalEngine } from "./localEngine";
 
 const folder = mkdtempSync(join(tmpdir(), "engine-"));
 const file = (name: string) => join(folder, name);
-const load = { modelPath: file("chat.gguf"), gpu: "cpu", contextMax: 8192, keep: 1 } as const;
+const load = { modelPath: file("chat.gguf"), gpu: "cpu", contextMax: 8192, chatModelsMax: 1 } as const;
 const other = { ...load, modelPath: file("other.gguf") };
 const question = (content: string, maxTokens = 5) => ({
   messages: [{ role: "user", content } as const],

@@ -11,7 +11,7 @@ import type {
   ModelLoad,
 } from "./engineProtocol";
 
-const LOAD_MS = 180_000;
+const LOAD_TIMEOUT_MS = 180_000;
 
 interface LocalEngineOptions {
   fork(): Worker;
@@ -19,7 +19,7 @@ interface LocalEngineOptions {
   idleMinutes(): number;
   /** Called when any of the engine's state changes. */
   onChange(): void;
-  loadLimitMs?: number;
+  loadTimeoutMs?: number;
 }
 
 /** The core's handle on the process that runs the models. The process runs only while it is needed. */
@@ -39,12 +39,12 @@ export class LocalEngine {
 
   /** Makes sure that the chat model is loaded. */
   load(load: ModelLoad): Promise<LoadedModel> {
-    return this.withProcess((process) => this.ensure(process, load));
+    return this.withProcess((process) => this.ensureLoaded(process, load));
   }
 
   complete(load: ModelLoad, job: Omit<CompletionJob, "id">, signal?: AbortSignal): Promise<CompletionResult> {
     return this.withProcess(async (process) => {
-      await this.ensure(process, load);
+      await this.ensureLoaded(process, load);
       signal?.throwIfAborted();
       const id = randomUUID();
       const abort = () => process.send({ type: "abort", id });
@@ -85,9 +85,9 @@ export class LocalEngine {
 
   private start(): EngineProcess {
     this.process ??= new EngineProcess(this.options.fork(), {
-      onState: (state) => this.stateChanged(state),
+      onState: (state) => this.onState(state),
       onStats: this.options.onChange,
-      onEnd: (code) => this.ended(code),
+      onEnd: (code) => this.onEnd(code),
     });
     return this.process;
   }
@@ -98,11 +98,11 @@ export class LocalEngine {
     this.idleTimer = setTimeout(() => this.stop(), minutes * 60_000).unref();
   }
 
-  private async ensure(process: EngineProcess, load: ModelLoad): Promise<LoadedModel> {
+  private async ensureLoaded(process: EngineProcess, load: ModelLoad): Promise<LoadedModel> {
     const { modelPath } = load;
     const loaded = process.chatModel(modelPath);
     if (loaded && this.state !== "error") {
-      process.use(modelPath);
+      process.markUsed(modelPath);
       return loaded;
     }
     if (!process.loads.isAwaited(modelPath)) {
@@ -112,15 +112,15 @@ export class LocalEngine {
       this.options.onChange();
     }
     const error = engineFailure("loading the model took too long");
-    return process.loads.wait(modelPath, { ms: this.options.loadLimitMs ?? LOAD_MS, error });
+    return process.loads.wait(modelPath, { ms: this.options.loadTimeoutMs ?? LOAD_TIMEOUT_MS, error });
   }
 
-  private stateChanged({ state, path, backend, error = "unknown error" }: EngineStateReply): void {
+  private onState({ state, path, backend, error = "unknown error" }: EngineStateReply): void {
     const { process } = this;
     if (!process) return;
     if (state === "running") {
       process.backend = backend;
-      process.use(path);
+      process.markUsed(path);
       process.loads.resolve(path, process.chatModel(path));
       process.send({ type: "stats" });
     }
@@ -130,7 +130,7 @@ export class LocalEngine {
     this.options.onChange();
   }
 
-  private ended(code: number): void {
+  private onEnd(code: number): void {
     this.process = null;
     if (this.state !== "stopped") {
       this.state = "error";

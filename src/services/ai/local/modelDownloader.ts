@@ -16,7 +16,7 @@ const ERROR_LENGTH = 200;
 interface Download {
   state: ModelDownloadState;
   stop: AbortController;
-  /** The partial file is to be deleted. */
+  /** Set when the user cancels the download: its partial file is then deleted. */
   isCancelled: boolean;
   ended: Promise<void>;
 }
@@ -82,7 +82,7 @@ export class ModelDownloader {
     this.running.set(id, download);
     this.options.onChange();
     download.ended = this.install(model, download)
-      .catch((error) => this.stopped(model, download, error))
+      .catch((error) => this.onStopped(model, download, error))
       .finally(() => {
         this.running.delete(id);
         this.options.onChange();
@@ -145,7 +145,7 @@ export class ModelDownloader {
     await rename(part, this.pathFor(model));
   }
 
-  private async stopped(
+  private async onStopped(
     model: LocalModelSpec,
     { state, stop, isCancelled }: Download,
     error: unknown,

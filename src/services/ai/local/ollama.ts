@@ -33,7 +33,7 @@ export async function detectOllama(address: string): Promise<OllamaStatus> {
 }
 
 /** How many tokens a question and its answer may have together. It is known once the model is in memory. */
-export async function ollamaContext(address: string, model: string): Promise<number> {
+export async function fetchOllamaContextTokens(address: string, model: string): Promise<number> {
   const running = await ask(address, "/api/ps", Running);
   const loaded = running?.models?.find(({ name }) => name === model || name === `${model}:latest`);
   return loaded?.context_length ?? USUAL_CONTEXT;

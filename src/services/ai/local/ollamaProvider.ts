@@ -6,7 +6,7 @@ import type { AiCompletion, AiEmbedding, AiProvider, AiRequest, Embed, EmbedPurp
 import { OpenAiProvider } from "../providers/openAi";
 import { withJsonTail } from "./jsonTail";
 import { pickOllamaModel } from "./modelChoice";
-import { ollamaContext } from "./ollama";
+import { fetchOllamaContextTokens } from "./ollama";
 
 const RESPONSE_TIMEOUT_MS = 180_000;
 
@@ -26,7 +26,7 @@ export class OllamaProvider implements AiProvider {
   capabilities = () => ({ embed: Boolean(this.settings.ollamaEmbedModel || this.searchModel()) });
 
   contextTokens = (task: AiTask) =>
-    ollamaContext(this.settings.ollamaUrl, pickOllamaModel(task, this.settings).model);
+    fetchOllamaContextTokens(this.settings.ollamaUrl, pickOllamaModel(task, this.settings).model);
 
   async complete(request: AiRequest): Promise<AiCompletion> {
     const { model } = pickOllamaModel(request.task, this.settings);

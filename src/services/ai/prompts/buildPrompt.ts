@@ -1,9 +1,9 @@
 import type { RewriteMode } from "../../../common/records/ai";
 import { AiError } from "../aiError";
 import type { AiChatMessage, AiTier } from "../provider";
-import { estimateTokens, tokensAtMost } from "../tokens";
+import { estimateTokens, tokenUpperBound } from "../tokens";
 import type { AiCall, AiFeature, FeatureInputs, MessageToLabel } from "./features";
-import { clip, oneLine, renderThread, UNTRUSTED_RULES, untrusted } from "./mailData";
+import { clip, markUntrusted, oneLine, renderThread, UNTRUSTED_RULES } from "./mailData";
 
 export interface AiPrompt {
   system: string;
@@ -12,7 +12,7 @@ export interface AiPrompt {
   maxTokens: number;
   tier: AiTier;
   /** The answer is usable even if it was cut off. */
-  isBrief: boolean;
+  mayBeCutOff: boolean;
   /** The text to retell didn't fit, so the answer covers only its beginning. */
   isPartial: boolean;
 }
@@ -29,7 +29,7 @@ interface Outline {
   json?: boolean;
   maxTokens: number;
   tier?: AiTier;
-  isBrief?: boolean;
+  mayBeCutOff?: boolean;
   /** The answer is about as long as the mail text. */
   isRetold?: boolean;
 }
@@ -59,7 +59,7 @@ const messageLines = ({ from, isList, toMe, subject, snippet }: MessageToLabel) 
     `snippet=${clip(oneLine(snippet), 300)}`,
   ].join("\n");
 
-function unclipped(text: string, max: number): string {
+function refuseTooLong(text: string, max: number): string {
   if (text.length <= max) return text;
   throw new AiError("invalid", "This text is too long for the AI. Select less of it.");
 }
@@ -103,7 +103,7 @@ const OUTLINES: {
       "Keep the same language. Output only the rewritten text as plain paragraphs, nothing else.",
       style ? `\n\nMatch the user's style (trusted description from the user): ${style}` : "",
     ],
-    mail: (length) => unclipped(text, length),
+    mail: (length) => refuseTooLong(text, length),
     length: 12_000,
     maxTokens: 1500,
     tier: mode === "grammar" ? "cheap" : "standard",
@@ -117,7 +117,7 @@ const OUTLINES: {
       "Preserve paragraph breaks, lists, names, numbers, dates, URLs and email addresses.",
       "Return content that is already in the target language unchanged. Output only the translation.",
     ],
-    mail: (length) => (isWhole ? unclipped(text, length) : clip(text, length)),
+    mail: (length) => (isWhole ? refuseTooLong(text, length) : clip(text, length)),
     length: 20_000,
     maxTokens: 4000,
     isRetold: true,
@@ -132,7 +132,7 @@ const OUTLINES: {
           length: 1000,
           maxTokens: 8,
           tier: "cheap",
-          isBrief: true,
+          mayBeCutOff: true,
         }
       : {
           role: "You triage an inbox.",
@@ -232,7 +232,7 @@ export function buildPrompt(
       json: false,
       maxTokens: 1024,
       tier: "standard",
-      isBrief: true,
+      mayBeCutOff: true,
       isPartial: false,
     };
   }
@@ -242,15 +242,15 @@ export function buildPrompt(
   const system = `${outline.role} ${UNTRUSTED_RULES}\n${outline.demands.filter(Boolean).join(" ")}`;
   const words = outline.words ? `${outline.words}\n` : "";
   const { mail, maxTokens } = window
-    ? fitInto(window, outline, tokensAtMost(system + words))
+    ? fitInto(window, outline, tokenUpperBound(system + words))
     : { mail: outline.mail(outline.length), maxTokens: outline.maxTokens };
   return {
     system,
-    messages: [{ role: "user", content: mail ? words + untrusted(mail) : words.trim() }],
+    messages: [{ role: "user", content: mail ? words + markUntrusted(mail) : words.trim() }],
     json: outline.json ?? false,
     maxTokens: outline.isRetold && !window ? Math.max(maxTokens, 2 * estimateTokens(mail)) : maxTokens,
     tier: outline.tier ?? "standard",
-    isBrief: outline.isBrief ?? false,
+    mayBeCutOff: outline.mayBeCutOff ?? false,
     isPartial: outline.isRetold === true && mail !== outline.mail(Number.POSITIVE_INFINITY),
   };
 }
@@ -266,7 +266,7 @@ function fitInto(window: number, outline: Outline, otherTokens: number) {
   const room = Math.max(window - maxTokens - otherTokens - AROUND_TOKENS, TOKENS_MIN);
   let { length } = outline;
   let mail = outline.mail(length);
-  for (let tokens = tokensAtMost(mail); tokens > room; tokens = tokensAtMost(mail)) {
+  for (let tokens = tokenUpperBound(mail); tokens > room; tokens = tokenUpperBound(mail)) {
     length = Math.floor(Math.min(length, mail.length) * (room / tokens) * 0.95);
     // Names and subjects alone can be too long; a character is a token at most.
     mail = length < TOKENS_MIN ? mail.slice(0, room) : outline.mail(length);

@@ -18,13 +18,13 @@ const SEPARATOR = "\n\n-----\n\n";
 const LIKE_SEPARATOR = /^[ \t]*-{3,}[ \t\r]*$/gm;
 
 /** Wraps text in the markers. Nothing in the text can close the block early. */
-export const untrusted = (text: string): string =>
+export const markUntrusted = (text: string): string =>
   `${MAIL_BEGIN}\n${text.replace(MARKS, "[removed]")}\n${MAIL_END}`;
 
 export const clip = (text: string, max: number): string =>
   text.length > max ? `${text.slice(0, max)}\n[… truncated]` : text;
 
-/** So that a name or a subject can't pass for further lines of the prompt. */
+/** Puts a text on one line, so that a name or a subject can't pass for further lines of the prompt. */
 export const oneLine = (text: string): string => text.replace(/\s+/g, " ").trim();
 
 /** The newest messages that fit into the budget, in the order in which they were written. */

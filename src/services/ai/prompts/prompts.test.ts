@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import { tokensAtMost } from "../tokens";
+import { tokenUpperBound } from "../tokens";
 import { extractJson, parseActions, parseAsk, parseClassify, parseStyle, parseSummary } from "./answers";
 import { type AiPrompt, buildPrompt } from "./buildPrompt";
 import type { AiCall, PromptThread } from "./features";
@@ -65,7 +65,7 @@ describe("mail with instructions for the model", () => {
       const window = 2048;
       const prompt = buildPrompt(much, window);
       const text = textOf(prompt);
-      expect(tokensAtMost(prompt.system + text) + prompt.maxTokens).toBeLessThanOrEqual(window);
+      expect(tokenUpperBound(prompt.system + text) + prompt.maxTokens).toBeLessThanOrEqual(window);
       expect(text).toContain(BEGIN);
       expect(text.endsWith(END)).toBe(true);
     },

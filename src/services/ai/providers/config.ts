@@ -16,7 +16,7 @@ export interface ProviderConfig {
 }
 
 const CHAT_TIMEOUT_MS = 90_000;
-export const EMBED_MS = 60_000;
+export const EMBED_TIMEOUT_MS = 60_000;
 export const MODEL_LIST = { timeoutMs: 20_000, retries: 1 };
 const ANSWER_TOKENS = 2048;
 

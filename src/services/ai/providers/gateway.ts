@@ -94,10 +94,10 @@ export class NuveloGateway {
       const refusal = readRefusal(text);
       if (status === 401 && refusal.code !== "upstream_auth") this.onTokenRefused();
       const error = gatewayError(status, refusal);
-      const isPassing = refusal.code
+      const isTransient = refusal.code
         ? RETRY_CODES.includes(refusal.code)
         : status >= 500 && !isGatewayMissing(status, text);
-      if (isLast || !isPassing) throw error;
+      if (isLast || !isTransient) throw error;
       await sleep(Math.min(error.retryAfterMs ?? 1000, WAIT_MAX_MS), undefined, { ref: false });
     }
   }

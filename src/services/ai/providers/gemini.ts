@@ -2,7 +2,7 @@ import { z } from "zod";
 import { AiError } from "../aiError";
 import type { AiCompletion, AiEmbedding, AiProvider, AiRequest } from "../provider";
 import { estimateTokens } from "../tokens";
-import { answerTokens, EMBED_MS, MODEL_LIST, type ProviderConfig, settingsOf } from "./config";
+import { answerTokens, EMBED_TIMEOUT_MS, MODEL_LIST, type ProviderConfig, settingsOf } from "./config";
 import { callService, type JsonService, optionalField } from "./transport";
 
 /** All current models think before they answer; thinking can only be reduced, not turned off. */
@@ -105,7 +105,7 @@ export class GeminiProvider implements AiProvider {
     const model = this.settings.embedModel!;
     const body = { requests: texts.map((text) => ({ model: `models/${model}`, content: content(text) })) };
     const path = `/v1beta/models/${encodeURIComponent(model)}:batchEmbedContents`;
-    const answer = await callService(this.service, path, Embeddings, { body, timeoutMs: EMBED_MS });
+    const answer = await callService(this.service, path, Embeddings, { body, timeoutMs: EMBED_TIMEOUT_MS });
     const vectors = answer.embeddings.map(({ values }) => values);
     return {
       vectors,

@@ -5,7 +5,7 @@ import { estimateTokens } from "../tokens";
 import {
   answerTokens,
   declined,
-  EMBED_MS,
+  EMBED_TIMEOUT_MS,
   MODEL_LIST,
   type ProviderConfig,
   settingsOf,
@@ -112,7 +112,10 @@ export class OpenAiProvider implements AiProvider {
     const model = this.settings.embedModel;
     if (!model) throw new AiError("invalid", "This provider has no embedding model configured.");
     const body = { model, input: texts };
-    const answer = await callService(this.service, "/embeddings", Embeddings, { body, timeoutMs: EMBED_MS });
+    const answer = await callService(this.service, "/embeddings", Embeddings, {
+      body,
+      timeoutMs: EMBED_TIMEOUT_MS,
+    });
     const vectors = answer.data.sort((a, b) => a.index - b.index).map(({ embedding }) => embedding);
     const inputTokens =
       answer.usage?.prompt_tokens ?? texts.reduce((sum, text) => sum + estimateTokens(text), 0);

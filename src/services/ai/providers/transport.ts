@@ -15,7 +15,7 @@ const RESPONSE_BYTES_MAX = 16 * 1024 * 1024;
 
 export interface RequestOptions {
   retries?: number;
-  /** For each attempt, its answer included. */
+  /** Limits each attempt, including the time to read the response. */
   timeoutMs?: number;
   signal?: AbortSignal;
 }

@@ -8,7 +8,7 @@ import {
 } from "../failures";
 import { type DavConnection, type DavResult, davBody } from "./davConnection";
 import { hrefKey } from "./multistatus";
-import { find, textOf, type XmlNode } from "./xml";
+import { findElement, textOf, type XmlNode } from "./xml";
 
 const PAGES_MAX = 50;
 const CARDS_BATCH = 50;
@@ -53,9 +53,11 @@ interface SyncCollectionResult {
   isCut: boolean;
 }
 
-const hrefIn = (props: XmlNode | null | undefined, name: string) => textOf(find(find(props, name), "href"));
-const etagOf = (props: XmlNode | null) => textOf(find(props, "getetag")) || null;
-const isBook = (props: XmlNode | null) => find(find(props, "resourcetype"), "addressbook") !== undefined;
+const hrefIn = (props: XmlNode | null | undefined, name: string) =>
+  textOf(findElement(findElement(props, name), "href"));
+const etagOf = (props: XmlNode | null) => textOf(findElement(props, "getetag")) || null;
+const isBook = (props: XmlNode | null) =>
+  findElement(findElement(props, "resourcetype"), "addressbook") !== undefined;
 const isCard = (text: string) => text.includes("BEGIN:VCARD");
 
 /** Reads the address books of one account. It never changes anything on the server. */
@@ -101,13 +103,13 @@ export class CardDavClient {
     return books.length > 0 ? { home, books } : null;
   }
 
-  /** Some servers read a whole book to compute its marks, so a caller that has them can skip them. */
+  /** Some servers read a whole book to compute its sync token and ctag, so these can be left out. */
   async listBooks(
     url: string,
     depth: "0" | "1" = "1",
-    { withMarks = true } = {},
+    { withMarks: withSyncState = true } = {},
   ): Promise<AddressBookInfo[]> {
-    const marks = withMarks ? "<d:displayname/><cs:getctag/><d:sync-token/>" : "";
+    const marks = withSyncState ? "<d:displayname/><cs:getctag/><d:sync-token/>" : "";
     const props = `<d:resourcetype/>${marks}<d:supported-report-set/>`;
     const { responses } = await this.dav.propfind(url, props, depth);
     // A book that the server can't read just now is not gone.
@@ -115,13 +117,13 @@ export class CardDavClient {
     return responses
       .filter(({ props }) => isBook(props))
       .map(({ href, props }) => {
-        const syncToken = textOf(find(props, "sync-token")) || null;
-        const reports = find(props, "supported-report-set");
+        const syncToken = textOf(findElement(props, "sync-token")) || null;
+        const reports = findElement(props, "supported-report-set");
         return {
           href,
-          ctag: textOf(find(props, "getctag")) || null,
+          ctag: textOf(findElement(props, "getctag")) || null,
           syncToken,
-          supportsSync: syncToken !== null || find(reports, "sync-collection") !== undefined,
+          supportsSync: syncToken !== null || findElement(reports, "sync-collection") !== undefined,
         };
       });
   }
@@ -157,7 +159,8 @@ export class CardDavClient {
     failIfBroken(response.responses);
     const own = hrefKey(book);
     const cards = response.responses.filter(
-      ({ key, props }) => key !== own && props && !find(find(props, "resourcetype"), "collection"),
+      ({ key, props }) =>
+        key !== own && props && !findElement(findElement(props, "resourcetype"), "collection"),
     );
     return new Map(cards.map(({ key, href, props }) => [key, { href, etag: etagOf(props) }]));
   }
@@ -168,7 +171,7 @@ export class CardDavClient {
     const own = hrefKey(href);
     let current = token;
     for (let page = 0; page < PAGES_MAX; page++) {
-      const response = await this.dav.ask("REPORT", href, changesBody(current), "0");
+      const response = await this.dav.requestMultistatus("REPORT", href, changesBody(current), "0");
       if (response.status === 401) throw new CardDavAuthError();
       if (current && isTokenRefused(response)) return "invalid-token";
       if (response.status !== 207) return null;
@@ -193,7 +196,7 @@ export class CardDavClient {
   ): AsyncGenerator<{ cards: FetchedCard[]; missing: number }, void> {
     for (let at = 0; at < hrefs.length; at += CARDS_BATCH) {
       const part = hrefs.slice(at, at + CARDS_BATCH);
-      const response = await this.dav.ask("REPORT", book, cardsBody(book, part), "1");
+      const response = await this.dav.requestMultistatus("REPORT", book, cardsBody(book, part), "1");
       if (response.status === 401) throw new CardDavAuthError();
       yield response.status === 207 ? readCards(response, part) : await this.getEach(part);
     }
@@ -252,7 +255,7 @@ function readCards({ responses }: DavResult, wanted: readonly string[]) {
   for (const { key, href, status, props } of responses) {
     if (status >= 400 && status !== 404) continue;
     answered.add(key);
-    const vcard = find(props, "address-data")?.text ?? "";
+    const vcard = findElement(props, "address-data")?.text ?? "";
     if (isCard(vcard)) cards.push({ href, etag: etagOf(props), vcard });
   }
   return { cards, missing: wanted.filter((href) => !answered.has(hrefKey(href))).length };

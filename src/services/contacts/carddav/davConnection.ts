@@ -103,7 +103,7 @@ export class DavConnection {
   }
 
   private async send(method: string, address: URL, body?: string, depth?: string): Promise<Response> {
-    const { fetch: ask = fetch, timeoutMs = 30_000, signal } = this.options;
+    const { fetch: requestMultistatus = fetch, timeoutMs = 30_000, signal } = this.options;
     const { hostname, href } = address;
     if (!isSecureUrl(address)) throw new Error("CardDAV needs an HTTPS server");
     const isTrusted = this.options.trusts(hostname);
@@ -113,7 +113,7 @@ export class DavConnection {
     const timeout = new AbortController();
     const timer = setTimeout(() => timeout.abort(), timeoutMs);
     try {
-      return await ask(href, {
+      return await requestMultistatus(href, {
         method,
         headers: {
           "user-agent": "NuveloMail-CardDAV/1",
@@ -132,7 +132,12 @@ export class DavConnection {
   }
 
   /** Sends a request that expects a multistatus response; any other response yields no resources. */
-  async ask(method: "PROPFIND" | "REPORT", url: string, body: string, depth: "0" | "1"): Promise<DavResult> {
+  async requestMultistatus(
+    method: "PROPFIND" | "REPORT",
+    url: string,
+    body: string,
+    depth: "0" | "1",
+  ): Promise<DavResult> {
     const reply = await this.request(method, url, body, depth);
     const found =
       reply.status === 207
@@ -142,7 +147,7 @@ export class DavConnection {
   }
 
   async propfind(url: string, props: string, depth: "0" | "1"): Promise<DavResult> {
-    const response = await this.ask(
+    const response = await this.requestMultistatus(
       "PROPFIND",
       url,
       davBody("d:propfind", `<d:prop>${props}</d:prop>`),

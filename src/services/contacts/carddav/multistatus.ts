@@ -1,5 +1,5 @@
-import { inTurns } from "../../../core/turns";
-import { find, findAll, parseXml, textOf, type XmlNode } from "./xml";
+import { processInTurns } from "../../../core/turns";
+import { findAll, findElement, parseXml, textOf, type XmlNode } from "./xml";
 
 export interface DavResponse {
   /** The whole address. */
@@ -19,7 +19,7 @@ export async function parseMultistatus(
 ): Promise<{ responses: DavResponse[]; syncToken: string | null }> {
   const root = await parseXml(xml);
   const responses: DavResponse[] = [];
-  await inTurns(findAll(root, "response"), READ_BATCH_MIN, (part) => {
+  await processInTurns(findAll(root, "response"), READ_BATCH_MIN, (part) => {
     for (const node of part) responses.push(toResponse(node, base));
   });
   const multistatus = root.children.find(({ name }) => name === "multistatus");
@@ -30,8 +30,8 @@ export async function parseMultistatus(
 function toResponse(node: XmlNode, base: string): DavResponse {
   const own = (name: string) => node.children.find((child) => child.name === name);
   const parts = findAll(node, "propstat").map((part) => ({
-    status: statusCode(textOf(find(part, "status"))),
-    props: find(part, "prop") ?? null,
+    status: statusCode(textOf(findElement(part, "status"))),
+    props: findElement(part, "prop") ?? null,
   }));
   const props = parts.findLast(({ status }) => status >= 200 && status < 300)?.props ?? null;
   const written = textOf(own("href"));

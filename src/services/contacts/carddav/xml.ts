@@ -109,9 +109,9 @@ export function decodeEntities(text: string): string {
 }
 
 /** The first element of that name inside another. */
-export function find(node: XmlNode | null | undefined, name: string): XmlNode | undefined {
+export function findElement(node: XmlNode | null | undefined, name: string): XmlNode | undefined {
   for (const child of node?.children ?? []) {
-    const found = child.name === name ? child : find(child, name);
+    const found = child.name === name ? child : findElement(child, name);
     if (found) return found;
   }
   return undefined;

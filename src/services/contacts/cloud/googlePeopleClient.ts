@@ -3,14 +3,14 @@ import type { ContactInput, GoogleSyncState } from "../../../common/records/cont
 import { ContactsApiError, ContactsScopeError } from "../failures";
 import { type CloudSyncResult, emptyListing, type Listing } from "./cloudSync";
 import {
+  asObject,
+  asObjects,
+  asText,
   type CloudOptions,
   fetchPhoto,
   getJson,
   type Json,
-  object,
-  objects,
   phonesOf,
-  text,
 } from "./requests";
 
 const PAGES_MAX = 500;
@@ -64,9 +64,9 @@ export class GooglePeopleClient {
       const { status, body } = await getJson(this.options, url, token);
       if (syncToken && isExpired(status, body)) return this.list(collection, token);
       if (status !== 200) throw refusal(collection, status, body);
-      for (const person of objects(body[list])) addPerson(found, person, collection);
-      found.next = text(body.nextSyncToken) || found.next;
-      const next = text(body.nextPageToken);
+      for (const person of asObjects(body[list])) addPerson(found, person, collection);
+      found.next = asText(body.nextSyncToken) || found.next;
+      const next = asText(body.nextPageToken);
       if (!next) return { ...found, isWhole: !syncToken };
       url = `${start}&pageToken=${encodeURIComponent(next)}`;
     }
@@ -90,8 +90,8 @@ function refusal(collection: Collection, status: number, body: Json): Error {
 }
 
 function addPerson(found: Listing, person: Json, collection: Collection): void {
-  if (object(person.metadata).deleted === true) {
-    const id = text(person.resourceName);
+  if (asObject(person.metadata).deleted === true) {
+    const id = asText(person.resourceName);
     if (id) found.deletes.push(id);
     return;
   }
@@ -103,28 +103,30 @@ function addPerson(found: Listing, person: Json, collection: Collection): void {
 }
 
 export function googlePerson(person: Json, collection: Collection): ContactInput | null {
-  const sourceId = text(person.resourceName);
+  const sourceId = asText(person.resourceName);
   if (!sourceId) return null;
-  const names = objects(person.names);
-  const name = names.find(({ metadata }) => object(metadata).primary === true) ?? names[0] ?? {};
-  const parts = [text(name.givenName), text(name.familyName)].filter((part) => part).join(" ");
-  const emails = uniqueEmails(objects(person.emailAddresses).map(({ value }) => text(value)));
+  const names = asObjects(person.names);
+  const name = names.find(({ metadata }) => asObject(metadata).primary === true) ?? names[0] ?? {};
+  const parts = [asText(name.givenName), asText(name.familyName)].filter((part) => part).join(" ");
+  const emails = uniqueEmails(asObjects(person.emailAddresses).map(({ value }) => asText(value)));
   return {
     sourceId,
     collection,
-    etag: text(person.etag) || null,
-    name: cleanName(text(name.displayName) || parts, emails[0]),
+    etag: asText(person.etag) || null,
+    name: cleanName(asText(name.displayName) || parts, emails[0]),
     emails,
-    phones: phonesOf(objects(person.phoneNumbers).map(({ value }) => text(value))),
-    company: text(objects(person.organizations)[0]?.name),
+    phones: phonesOf(asObjects(person.phoneNumbers).map(({ value }) => asText(value))),
+    company: asText(asObjects(person.organizations)[0]?.name),
     photo: null,
   };
 }
 
 /** The contact's own photo in a small size, not the initial that is shown as a placeholder. */
 function googlePhotoUrl(person: Json): string | null {
-  const photo = objects(person.photos).find(({ default: isDefault, url }) => isDefault !== true && text(url));
-  const url = text(photo?.url);
+  const photo = asObjects(person.photos).find(
+    ({ default: isDefault, url }) => isDefault !== true && asText(url),
+  );
+  const url = asText(photo?.url);
   if (!url) return null;
   return url.includes("=") ? url.replace(/=s\d+(?:-c)?$/, "=s96-c") : `${url}=s96-c`;
 }

@@ -3,15 +3,15 @@ import type { ContactInput, GraphSyncState } from "../../../common/records/conta
 import { ContactsApiError, ContactsScopeError } from "../failures";
 import { type CloudSyncResult, emptyListing, type Listing } from "./cloudSync";
 import {
+  asObject,
+  asObjects,
+  asText,
+  asTexts,
   type CloudOptions,
   fetchPhoto,
   getJson,
   type Json,
-  object,
-  objects,
   phonesOf,
-  text,
-  texts,
 } from "./requests";
 
 const PAGES_MAX = 500;
@@ -30,7 +30,7 @@ export class MicrosoftGraphClient {
   async sync(previous: GraphSyncState): Promise<CloudSyncResult<GraphSyncState>> {
     const token = await this.options.getToken();
     const contacts = await this.listContacts(token, previous.contactsDelta);
-    // The marks from the earlier run have expired, so list everything again.
+    // The earlier run's delta link has expired, so list everything again.
     if (!contacts) return this.sync({});
     const people = await this.listPeople(token);
     for (const [contact, address] of contacts.photos.slice(0, this.options.maxPhotos ?? PHOTOS_MAX)) {
@@ -56,8 +56,8 @@ export class MicrosoftGraphClient {
         throw new ContactsScopeError("Microsoft did not allow reading contacts.");
       }
       if (status !== 200) throw new ContactsApiError("Microsoft Graph", status);
-      for (const entry of objects(body.value)) {
-        const id = text(entry.id);
+      for (const entry of asObjects(body.value)) {
+        const id = asText(entry.id);
         if (!id) continue;
         if (entry["@removed"]) {
           found.deletes.push(id);
@@ -67,8 +67,8 @@ export class MicrosoftGraphClient {
         found.upserts.push(contact);
         found.photos.push([contact, `${base}/me/contacts/${encodeURIComponent(id)}/photo/$value`]);
       }
-      found.next = text(body["@odata.deltaLink"]) || found.next;
-      url = text(body["@odata.nextLink"]);
+      found.next = asText(body["@odata.deltaLink"]) || found.next;
+      url = asText(body["@odata.nextLink"]);
       if (!url) return { ...found, isWhole: !delta };
     }
     return found;
@@ -81,8 +81,8 @@ export class MicrosoftGraphClient {
       const { status, body } = await getJson(this.options, url, token);
       if (status === 401 || status === 403) return emptyListing(false);
       if (status !== 200) throw new ContactsApiError("Microsoft Graph", status);
-      found.upserts.push(...objects(body.value).flatMap(toPerson));
-      url = text(body["@odata.nextLink"]);
+      found.upserts.push(...asObjects(body.value).flatMap(toPerson));
+      url = asText(body["@odata.nextLink"]);
     }
     return found;
   }
@@ -93,16 +93,20 @@ const isExpired = (status: number, body: Json) =>
   (status === 400 && /syncStateNotFound|resyncRequired|SyncStateInvalid/i.test(JSON.stringify(body)));
 
 function toContact(entry: Json, id: string): ContactInput {
-  const parts = [text(entry.givenName), text(entry.surname)].filter((part) => part).join(" ");
-  const emails = uniqueEmails(objects(entry.emailAddresses).map(({ address }) => text(address)));
+  const parts = [asText(entry.givenName), asText(entry.surname)].filter((part) => part).join(" ");
+  const emails = uniqueEmails(asObjects(entry.emailAddresses).map(({ address }) => asText(address)));
   return {
     sourceId: id,
     collection: "contacts",
-    etag: text(entry["@odata.etag"]) || null,
-    name: cleanName(text(entry.displayName) || parts, emails[0]),
+    etag: asText(entry["@odata.etag"]) || null,
+    name: cleanName(asText(entry.displayName) || parts, emails[0]),
     emails,
-    phones: phonesOf([text(entry.mobilePhone), ...texts(entry.businessPhones), ...texts(entry.homePhones)]),
-    company: text(entry.companyName),
+    phones: phonesOf([
+      asText(entry.mobilePhone),
+      ...asTexts(entry.businessPhones),
+      ...asTexts(entry.homePhones),
+    ]),
+    company: asText(entry.companyName),
     photo: null,
   };
 }
@@ -111,22 +115,22 @@ const KNOWN_PEOPLE = /OrganizationUser|PersonalContact|ImplicitContact|Guest/i;
 
 /** Rooms, groups and people without an address are left out. */
 function toPerson(entry: Json): ContactInput[] {
-  const type = object(entry.personType);
-  const emails = uniqueEmails(objects(entry.scoredEmailAddresses).map(({ address }) => text(address)));
-  const id = text(entry.id);
+  const type = asObject(entry.personType);
+  const emails = uniqueEmails(asObjects(entry.scoredEmailAddresses).map(({ address }) => asText(address)));
+  const id = asText(entry.id);
   const isPerson =
-    (text(type.class) || "Person") === "Person" &&
-    (!text(type.subclass) || KNOWN_PEOPLE.test(text(type.subclass)));
+    (asText(type.class) || "Person") === "Person" &&
+    (!asText(type.subclass) || KNOWN_PEOPLE.test(asText(type.subclass)));
   if (!id || !isPerson || emails.length === 0) return [];
   return [
     {
       sourceId: `people:${id}`,
       collection: "people",
       etag: null,
-      name: cleanName(text(entry.displayName), emails[0]),
+      name: cleanName(asText(entry.displayName), emails[0]),
       emails,
-      phones: objects(entry.phones).flatMap(({ number }) => text(number) || []),
-      company: text(entry.companyName),
+      phones: asObjects(entry.phones).flatMap(({ number }) => asText(number) || []),
+      company: asText(entry.companyName),
       photo: null,
     },
   ];

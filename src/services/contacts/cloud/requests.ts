@@ -19,12 +19,12 @@ export interface CloudOptions {
 type Requester = Pick<CloudOptions, "fetch" | "signal">;
 
 // Only values of the expected kind count.
-export const text = (value: unknown): string => (typeof value === "string" ? value : "");
-export const object = (value: unknown): Json =>
+export const asText = (value: unknown): string => (typeof value === "string" ? value : "");
+export const asObject = (value: unknown): Json =>
   typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Json) : {};
-export const objects = (value: unknown): Json[] =>
+export const asObjects = (value: unknown): Json[] =>
   Array.isArray(value) ? value.filter((item) => typeof item === "object" && item !== null) : [];
-export const texts = (values: unknown): string[] => (Array.isArray(values) ? values.map(text) : []);
+export const asTexts = (values: unknown): string[] => (Array.isArray(values) ? values.map(asText) : []);
 
 /** Phone numbers in the address book's format. */
 export const phonesOf = (values: readonly string[]): string[] => [
@@ -45,7 +45,7 @@ export async function getJson(
     headers: { authorization: `Bearer ${token}`, accept: "application/json", ...extraHeaders },
     signal: limited(requester),
   });
-  return { status: response.status, body: object(await readJson(response)) };
+  return { status: response.status, body: asObject(await readJson(response)) };
 }
 
 /** A small picture as a data URL; null for anything else, whatever the reason. */

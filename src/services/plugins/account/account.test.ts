@@ -27,8 +27,8 @@ function signsIn(computer: TestHost, change: (query: URLSearchParams) => void = 
   const shown: SignInOptions[] = [];
   computer.program.desktop.openSignIn = async (options?: SignInOptions) => {
     shown.push(options!);
-    const { searchParams } = new URL(options!.address);
-    const reached = new URL(options!.redirect);
+    const { searchParams } = new URL(options!.url);
+    const reached = new URL(options!.redirectUrl);
     reached.search = String(new URLSearchParams({ state: searchParams.get("state")!, code: "code" }));
     change(reached.searchParams);
     return { ok: true, url: reached.href };
@@ -48,7 +48,7 @@ describe("the account", () => {
     const computer = aComputer();
     const [window] = [signsIn(computer)];
     expect(await computer.plugins.accountSignIn()).toMatchObject({ signedIn: true, account: { name: "Me" } });
-    const { searchParams } = new URL(window[0]!.address);
+    const { searchParams } = new URL(window[0]!.url);
     const { body } = registry.requests("/v1/auth/token")[0]!;
     const proof = createHash("sha256").update(String(body!.code_verifier)).digest("base64url");
     expect(searchParams.get("code_challenge")).toBe(proof);

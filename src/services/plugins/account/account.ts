@@ -22,7 +22,7 @@ interface AccountOptions {
   onChange(): void;
 }
 
-interface TokenResponse {
+interface ServiceResponse {
   status: number;
   json: unknown;
 }
@@ -34,7 +34,7 @@ interface TokenResponse {
 export class PluginAccount implements IdentityService {
   syncError: string | null = null;
   lastSyncAt: string | null = null;
-  restore: RestoreOffer[] = [];
+  restoreOffers: RestoreOffer[] = [];
   private readonly tokens: AccountTokens;
   private refreshing: Promise<string | null> | null = null;
   private signingIn = false;
@@ -58,7 +58,7 @@ export class PluginAccount implements IdentityService {
       signingIn: this.signingIn,
       syncError: signedIn ? this.syncError : null,
       lastSyncAt: signedIn ? this.lastSyncAt : null,
-      restore: signedIn ? this.restore : [],
+      restore: signedIn ? this.restoreOffers : [],
     };
   }
 
@@ -91,7 +91,7 @@ export class PluginAccount implements IdentityService {
       redirect_uri: REDIRECT,
     });
     if (generation !== this.tokens.generation) throw new Refusal("cancelled");
-    this.tokens.keep(response);
+    this.tokens.save(response);
     this.store.setKv(BLOCKED, false);
     this.syncError = null;
     this.options.onChange();
@@ -109,12 +109,12 @@ export class PluginAccount implements IdentityService {
   }
 
   /** A call on the user's behalf. A token that the service no longer takes is renewed once. */
-  async call(method: string, path: string, body?: unknown): Promise<TokenResponse> {
+  async call(method: string, path: string, body?: unknown): Promise<ServiceResponse> {
     for (const isLastTry of [false, true]) {
       const token = await this.accessToken();
       if (!token) throw new Refusal("signed-out");
       const response = await this.send(method, path, body, token);
-      if (isBlockedResponse(response)) throw this.block();
+      if (isBlockedResponse(response)) throw this.markBlocked();
       if (response.status !== 401) return response;
       if (!isLastTry) this.tokens.dropCurrent();
     }
@@ -146,14 +146,14 @@ export class PluginAccount implements IdentityService {
     return this.store.getKv<boolean>(BLOCKED, false);
   }
 
-  private async showSignIn(address: string): Promise<URL> {
+  private async showSignIn(url: string): Promise<URL> {
     this.signingIn = true;
     this.options.onChange();
     try {
       const result = await this.desktop.openSignIn({
         ...WINDOW,
-        address,
-        redirect: REDIRECT,
+        url,
+        redirectUrl: REDIRECT,
         titlePrefix: "Sign in with Kestro Vandu",
         timeoutMs: SIGN_IN_MS,
       });
@@ -197,7 +197,7 @@ export class PluginAccount implements IdentityService {
       const response = await this.askForTokens({ grant_type: "refresh_token", refresh_token: refreshToken });
       // The user signed out meanwhile and must stay signed out.
       if (isStale()) return null;
-      this.tokens.keep(response);
+      this.tokens.save(response);
       return response.access_token;
     } catch (error) {
       if (isStale()) return null;
@@ -210,7 +210,7 @@ export class PluginAccount implements IdentityService {
 
   private async askForTokens(body: Record<string, string>) {
     const response = await this.send("POST", "/v1/auth/token", body);
-    if (isBlockedResponse(response)) throw this.block();
+    if (isBlockedResponse(response)) throw this.markBlocked();
     if (response.status === 503) throw new Refusal("unavailable");
     const { success, data } = tokenResponse.safeParse(response.json);
     if (!success || response.status < 200 || response.status > 299) {
@@ -219,7 +219,7 @@ export class PluginAccount implements IdentityService {
     return data;
   }
 
-  private async send(method: string, path: string, body?: unknown, token?: string): Promise<TokenResponse> {
+  private async send(method: string, path: string, body?: unknown, token?: string): Promise<ServiceResponse> {
     try {
       const response = await fetch(this.options.registryUrl + path, {
         method,
@@ -238,7 +238,7 @@ export class PluginAccount implements IdentityService {
     }
   }
 
-  private block(): Refusal {
+  private markBlocked(): Refusal {
     this.forget();
     this.store.setKv(BLOCKED, true);
     this.options.onChange();
@@ -248,11 +248,11 @@ export class PluginAccount implements IdentityService {
   /** Installed plug-ins stay as they are. */
   private forget(): void {
     this.tokens.clear();
-    this.restore = [];
+    this.restoreOffers = [];
     this.lastSyncAt = null;
     this.syncError = null;
   }
 }
 
-const isBlockedResponse = ({ status, json }: TokenResponse): boolean =>
+const isBlockedResponse = ({ status, json }: ServiceResponse): boolean =>
   status === 403 && (json as { error?: unknown } | null)?.error === "account_blocked";

@@ -11,7 +11,7 @@ import { Rounds } from "../../../core/rounds";
 import { inBackground } from "../../../engine/context";
 import { STORAGE_VALUE_MAX } from "../api/storage";
 import type { InstalledPlugins } from "../host/installed";
-import type { Installation } from "../install";
+import type { PluginInstaller } from "../pluginInstaller";
 import type { Catalogue } from "../registry/catalogue";
 import type { KillSwitch } from "../registry/killSwitch";
 import type { PluginAccount } from "./account";
@@ -33,7 +33,7 @@ const GAP_MS = 20_000;
 interface SyncServices {
   account: PluginAccount;
   installed: InstalledPlugins;
-  installation: Installation;
+  installer: PluginInstaller;
   catalogue: Catalogue;
   killSwitch: KillSwitch;
   appVersion: string;
@@ -60,7 +60,7 @@ export class AccountSync {
   }
 
   /** Records a local change to a plug-in. While signed out, it waits for the next sign-in. */
-  changed(id: string): void {
+  recordChange(id: string): void {
     const { account, installed } = this.services;
     const plugin = installed.get(id);
     if (!plugin || !syncsWithAccount(plugin)) return;
@@ -75,7 +75,7 @@ export class AccountSync {
     this.timers.set(id, setTimeout(push, PUSH_AFTER_MS));
   }
 
-  removed(plugin: PluginRecord): void {
+  recordRemoval(plugin: PluginRecord): void {
     if (!syncsWithAccount(plugin)) return;
     this.marks.clearDirty(plugin.id);
     this.marks.setMark(plugin.id, null);
@@ -113,11 +113,11 @@ export class AccountSync {
         result.failed.push({ id, error: (error as Error).message });
       }
     }
-    account.restore = account.restore.filter(({ id }) => !result.restored.includes(id));
+    account.restoreOffers = account.restoreOffers.filter(({ id }) => !result.restored.includes(id));
     if (result.failed.some(({ error }) => error === "consent-changed")) {
       inBackground(() => this.sync({ force: true }));
     }
-    installed.changed();
+    installed.announceChange();
     this.services.onChange();
     return result;
   }
@@ -125,8 +125,8 @@ export class AccountSync {
   /** The offers come back when their plug-ins change in the account. */
   async dismiss(): Promise<PluginAccountState> {
     const { account, onChange } = this.services;
-    const offered = account.restore.map(({ id }) => id);
-    account.restore = [];
+    const offered = account.restoreOffers.map(({ id }) => id);
+    account.restoreOffers = [];
     onChange();
     const records = await this.remote.list().catch(() => []);
     this.marks.dismiss(records.filter(({ id }) => offered.includes(id)).map(dismissalOf));
@@ -155,10 +155,10 @@ export class AccountSync {
       });
       for (const record of plan.apply) this.apply(record);
       for (const { id } of plan.push) await this.push(id).catch(() => {});
-      account.restore = plan.restore;
+      account.restoreOffers = plan.restore;
       account.syncError = null;
       account.lastSyncAt = nowIso();
-      if (plan.apply.length > 0) installed.changed();
+      if (plan.apply.length > 0) installed.announceChange();
     } catch (error) {
       account.syncError = error instanceof Refusal ? error.message : "offline";
     }
@@ -205,13 +205,13 @@ export class AccountSync {
   }
 
   private async restoreOne(consent: RestoreConsent): Promise<void> {
-    const { account, installation } = this.services;
-    if (!account.restore.some(({ id }) => id === consent.id)) throw new Refusal("not-offered");
-    const { token, manifest } = await installation.inspectCatalog(consent.id);
+    const { account, installer } = this.services;
+    if (!account.restoreOffers.some(({ id }) => id === consent.id)) throw new Refusal("not-offered");
+    const { token, manifest } = await installer.inspectCatalog(consent.id);
     if (!isWithinConsent(consent, manifest)) {
-      installation.cancel(token);
+      installer.cancel(token);
       throw new Refusal("consent-changed");
     }
-    await installation.install(token);
+    await installer.install(token);
   }
 }

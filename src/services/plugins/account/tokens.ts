@@ -32,7 +32,7 @@ export class AccountTokens {
   ) {}
 
   /** Throws when the secret store refuses; then nothing has been stored. */
-  keep({ access_token, refresh_token, expires_in, account }: z.output<typeof tokenResponse>): void {
+  save({ access_token, refresh_token, expires_in, account }: z.output<typeof tokenResponse>): void {
     this.secrets.set(REFRESH_SECRET, refresh_token);
     this.store.setKv(PROFILE, account);
     const seconds = Math.max(SPARE_SECONDS, expires_in || USUAL_SECONDS) - SPARE_SECONDS;

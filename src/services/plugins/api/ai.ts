@@ -3,7 +3,7 @@ import type { RpcHookResult } from "../../../common/plugins/messages";
 import type { AiBridge } from "../../../common/records/pluginAi";
 import type { PluginRecord } from "../../../common/records/plugins";
 import { denied, type HostMethods, method } from "./method";
-import { anything, cutText, parameters, text } from "./parameters";
+import { anything, parameters, text, truncatedText } from "./parameters";
 
 const TOOL_TIMEOUT_MS = 30_000;
 
@@ -11,7 +11,7 @@ type AskPlugin = (
   plugin: PluginRecord,
   hook: string,
   payload: unknown,
-  limitMs: number,
+  timeoutMs: number,
 ) => Promise<RpcHookResult>;
 
 export function aiMethods(ai: AiBridge, ask: AskPlugin): HostMethods {
@@ -20,7 +20,7 @@ export function aiMethods(ai: AiBridge, ask: AskPlugin): HostMethods {
       "ai.use",
       parameters("ai.requestSummary", {
         text: text("text", 200_000),
-        language: cutText(16),
+        language: truncatedText(16),
         maxWords: z
           .number()
           .transform((given) => Math.min(500, Math.max(10, given)))

@@ -31,7 +31,7 @@ export class Broker {
       }
       return { response: { ...response(id), result: value ?? null } };
     } catch (error) {
-      return refusal(id, toRpcError(error));
+      return errorAnswer(id, toRpcError(error));
     }
   }
 
@@ -53,7 +53,9 @@ export class Broker {
   }
 }
 
-export const refusal = (id: string, error: RpcError): RpcAnswer => ({ response: { ...response(id), error } });
+export const errorAnswer = (id: string, error: RpcError): RpcAnswer => ({
+  response: { ...response(id), error },
+});
 
 export function idOf(request: unknown): string {
   const id = (request as { id?: unknown } | null | undefined)?.id;

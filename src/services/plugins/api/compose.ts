@@ -1,8 +1,8 @@
 import { z } from "zod";
 import type { OperationAttachment } from "../../../common/plugins/messages";
 import { cleanBase64 } from "../base64";
-import { type Caller, type HostMethod, type HostMethods, invalid, inWindow, method } from "./method";
-import { anyParameters, base64Length, cutText, fileName, parameters, text } from "./parameters";
+import { type Caller, type HostMethod, type HostMethods, invalid, method, runInWindow } from "./method";
+import { anyParameters, base64Length, fileName, parameters, text, truncatedText } from "./parameters";
 
 const ATTACHMENT_MAX = 10 * 1024 * 1024;
 const READ_CHUNK_MAX = 8 * 1024 * 1024;
@@ -50,13 +50,13 @@ export const composeMethods: HostMethods = {
     "compose.modify",
     parameters("compose.insertText", { text: text("text", 200_000), ...draft }),
     (params, caller) =>
-      inWindow({ kind: "compose.insertText", ...draftOf(params, caller), text: params.text }),
+      runInWindow({ kind: "compose.insertText", ...draftOf(params, caller), text: params.text }),
   ),
   "compose.insertHtml": method(
     "compose.modify",
     parameters("compose.insertHtml", { html: text("html", 500_000), ...draft }),
     (params, caller) =>
-      inWindow({
+      runInWindow({
         kind: "compose.insertHtml",
         ...draftOf(params, caller),
         html: params.html,
@@ -67,7 +67,7 @@ export const composeMethods: HostMethods = {
     "compose.modify",
     parameters("compose.setSubject", { subject: text("subject", 998), ...draft }),
     (params, caller) =>
-      inWindow({ kind: "compose.setSubject", ...draftOf(params, caller), subject: params.subject }),
+      runInWindow({ kind: "compose.setSubject", ...draftOf(params, caller), subject: params.subject }),
   ),
   "compose.getDraft": onDraft("compose.getDraft"),
   "compose.listAttachments": onDraft("compose.listAttachments"),
@@ -77,7 +77,7 @@ export const composeMethods: HostMethods = {
     "compose.modify",
     parameters("compose.addAttachment", { ...attachment, ...draft }),
     async (params, caller) =>
-      inWindow({
+      runInWindow({
         kind: "compose.addAttachment",
         ...draftOf(params, caller),
         attachment: await checkedAttachment(params),
@@ -87,7 +87,7 @@ export const composeMethods: HostMethods = {
     "compose.modify",
     parameters("compose.replaceAttachment", { index, ...attachment, ...draft }),
     async (params, caller) =>
-      inWindow({
+      runInWindow({
         kind: "compose.replaceAttachment",
         ...draftOf(params, caller),
         index: params.index,
@@ -98,7 +98,7 @@ export const composeMethods: HostMethods = {
     "compose.modify",
     parameters("compose.removeAttachment", { index, ...draft }),
     (params, caller) =>
-      inWindow({ kind: "compose.removeAttachment", ...draftOf(params, caller), index: params.index }),
+      runInWindow({ kind: "compose.removeAttachment", ...draftOf(params, caller), index: params.index }),
   ),
   "compose.readAttachment": method(
     "compose.modify",
@@ -111,7 +111,7 @@ export const composeMethods: HostMethods = {
     (params, caller) => {
       const { offset, length } = params;
       const isSlice = offset !== undefined || length !== undefined;
-      return inWindow({
+      return runInWindow({
         kind: "compose.readAttachment",
         ...draftOf(params, caller),
         index: params.index,
@@ -125,19 +125,19 @@ export const composeMethods: HostMethods = {
     anyParameters({
       to: addresses("to"),
       cc: addresses("cc"),
-      subject: cutText(998),
-      text: cutText(200_000),
-      html: cutText(500_000),
+      subject: truncatedText(998),
+      text: truncatedText(200_000),
+      html: truncatedText(500_000),
       accountId: z.string().optional().catch(undefined),
     }),
     ({ subject = "", ...rest }, caller) =>
-      inWindow({ kind: "compose.open", subject, ...rest, ...domainsOf(caller) }),
+      runInWindow({ kind: "compose.open", subject, ...rest, ...domainsOf(caller) }),
   ),
 };
 
 /** Needs nothing but the draft. */
 function onDraft(kind: "compose.getDraft" | "compose.listAttachments" | "compose.sizeLimit"): HostMethod {
   return method("compose.modify", anyParameters(draft), (params, caller) =>
-    inWindow({ kind, ...draftOf(params, caller) }),
+    runInWindow({ kind, ...draftOf(params, caller) }),
   );
 }

@@ -7,7 +7,7 @@ import { type Caller, notAvailable } from "./method";
 
 interface OutsideServices {
   dialogs: Pick<Desktop["dialogs"], "saveFile">;
-  openAddress(address: string): void;
+  openUrl(address: string): void;
   notify(title: string, body: string): void;
   /** Where an automated run saves files without asking. */
   saveFolder: string | null;
@@ -24,17 +24,17 @@ export class DesktopActions {
   constructor(private readonly services: OutsideServices) {}
 
   openLink(address: string, { plugin }: Pick<Caller, "plugin">): void {
-    this.count(plugin);
-    this.services.openAddress(address);
+    this.enforceRateLimit(plugin);
+    this.services.openUrl(address);
   }
 
   notify(plugin: PluginRecord, title: string, body: string): void {
-    this.count(plugin);
+    this.enforceRateLimit(plugin);
     this.services.notify(`${plugin.manifest.name}: ${title}`, body);
   }
 
   async saveFile(plugin: PluginRecord, name: string, bytes: Uint8Array) {
-    this.count(plugin);
+    this.enforceRateLimit(plugin);
     const path = await this.chooseFile(plugin, name);
     if (!path) return { saved: false };
     await writeFile(path, bytes);
@@ -53,7 +53,7 @@ export class DesktopActions {
     }
   }
 
-  private count({ id }: PluginRecord): void {
-    if (!this.limit.allow(id)) throw notAvailable("too many of these within a minute");
+  private enforceRateLimit({ id }: PluginRecord): void {
+    if (!this.limit.tryUse(id)) throw notAvailable("too many of these within a minute");
   }
 }

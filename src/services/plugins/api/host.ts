@@ -4,10 +4,19 @@ import { RateLimit } from "../../../common/plugins/rateLimit";
 import type { PluginRecord } from "../../../common/records/plugins";
 import { ResponseTooLarge, readText } from "../../../core/readResponse";
 import { cleanBase64 } from "../base64";
-import { redactError } from "../scrub";
+import { redactError } from "../redactError";
 import { type HostMethods, invalid, method, notAvailable, RpcFailure } from "./method";
-import { anyParameters, anything, base64Length, cutText, none, parameters, text, within } from "./parameters";
-import { allowedHeaders, requireAllowedUrl } from "./reach";
+import { allowedHeaders, requireAllowedUrl } from "./networkAccess";
+import {
+  anyParameters,
+  anything,
+  base64Length,
+  clampedInteger,
+  noParameters,
+  parameters,
+  text,
+  truncatedText,
+} from "./parameters";
 
 const FETCH_BODY_MAX = 5 * 1024 * 1024;
 const METHODS = ["GET", "POST", "PUT", "PATCH", "DELETE", "HEAD"];
@@ -25,7 +34,7 @@ const fetchParameters = parameters("host.fetch", {
   headers: z.record(z.string(), z.unknown()).catch({}),
   body: anything,
   bodyBase64: z.string().optional().catch(undefined),
-  timeoutMs: within(1000, 60_000, 20_000),
+  timeoutMs: clampedInteger(1000, 60_000, 20_000),
 });
 
 /** The methods that give a plug-in information about its host, and network access. */
@@ -33,7 +42,7 @@ export function hostMethods({ info, reportError, testServers }: HostServices): H
   const reports = new RateLimit();
 
   return {
-    "host.info": method(null, none, (_, { plugin }) => info(plugin)),
+    "host.info": method(null, noParameters, (_, { plugin }) => info(plugin)),
 
     "host.fetch": method(null, fetchParameters, async (params, caller) => {
       const url = requireAllowedUrl(params.url, caller);
@@ -46,9 +55,9 @@ export function hostMethods({ info, reportError, testServers }: HostServices): H
 
     "host.reportError": method(
       null,
-      anyParameters({ message: cutText(2000) }),
+      anyParameters({ message: truncatedText(2000) }),
       ({ message = "unknown error" }, { plugin, surface }) => {
-        if (reports.allow(plugin.id)) reportError(plugin.id, `${surface}: ${redactError(message)}`);
+        if (reports.tryUse(plugin.id)) reportError(plugin.id, `${surface}: ${redactError(message)}`);
       },
     ),
   };

@@ -3,7 +3,7 @@ import type { MessageSummary } from "../../../common/records/messages";
 import type { MailDb } from "../../../core/mailDb";
 import { idsOf } from "../../../engine/mail/affectedMail";
 import type { PluginDependencies } from "../options";
-import { checked, type HostMethods, invalid, method, notAvailable } from "./method";
+import { type HostMethods, invalid, method, notAvailable, parseOrThrow } from "./method";
 import { anything, parameters, text } from "./parameters";
 
 const messageIds = z
@@ -17,7 +17,7 @@ export function labelsMethods(
   store: MailDb,
   { messages }: Pick<PluginDependencies, "messages">,
 ): HostMethods {
-  function known(ids: readonly string[]): MessageSummary[] {
+  function requireMessages(ids: readonly string[]): MessageSummary[] {
     const found = store.getMessages(ids);
     if (found.length === 0) throw invalid("no such messages");
     return found;
@@ -42,7 +42,7 @@ export function labelsMethods(
         flags: parameters("labels.flag.flags", { seen: flag, flagged: flag }),
       }),
       async ({ messageIds, flags: { seen, flagged } }) => {
-        const found = known(messageIds);
+        const found = requireMessages(messageIds);
         const patch = { ...(seen !== undefined && { seen }), ...(flagged !== undefined && { flagged }) };
         if (Object.keys(patch).length === 0) throw invalid("flags must contain seen and/or flagged");
         await messages.setFlags(idsOf(found), patch, { undoable: false });
@@ -56,9 +56,9 @@ export function labelsMethods(
         target: parameters("target", { role: z.string().optional().catch(undefined), folderId: anything }),
       }),
       async ({ messageIds, target }) => {
-        const found = known(messageIds);
+        const found = requireMessages(messageIds);
         if (target.role !== undefined) return moveByRole(found, target.role);
-        const folder = store.getFolder(checked(text("target.folderId", 128), target.folderId));
+        const folder = store.getFolder(parseOrThrow(text("target.folderId", 128), target.folderId));
         if (!folder) throw invalid("folder not found");
         if (found.some(({ accountId }) => accountId !== folder.accountId)) {
           throw invalid("messages and folder belong to different accounts");
@@ -72,7 +72,7 @@ export function labelsMethods(
       parameters("labels.apply", { messageIds, label: text("label", 200) }),
       async ({ messageIds, label }) => {
         const wanted = label.trim().toLowerCase();
-        for (const { id, accountId } of known(messageIds)) {
+        for (const { id, accountId } of requireMessages(messageIds)) {
           const folder = store
             .listFolders(accountId)
             .find(({ name, path }) => [name, path].some((given) => given.toLowerCase() === wanted));

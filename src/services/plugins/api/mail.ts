@@ -4,12 +4,12 @@ import { expandGrants } from "../../../common/plugins/permissions";
 import type { MessageSummary } from "../../../common/records/messages";
 import type { MailDb } from "../../../core/mailDb";
 import type { EngineContext } from "../../../engine/context";
-import { messageContent, ReceivedFiles } from "../../../engine/mail/content";
+import { loadMessageContent, ReceivedFiles } from "../../../engine/mail/content";
 import { toBase64 } from "../base64";
 import { fullMessage, messageMeta } from "../mailView";
 import type { DesktopActions } from "./desktopActions";
-import { denied, type HostMethods, invalid, inWindow, method, noContext, notAvailable } from "./method";
-import { anyParameters, anything, none, parameters, text, within } from "./parameters";
+import { denied, type HostMethods, invalid, method, noContext, notAvailable, runInWindow } from "./method";
+import { anyParameters, anything, clampedInteger, noParameters, parameters, text } from "./parameters";
 import { parseListUnsubscribe, unsubscribeByPost } from "./unsubscribe";
 
 const READ_ATTACHMENT_MAX = 25 * 1024 * 1024;
@@ -19,7 +19,7 @@ const SEARCHED_ROWS = 500;
 
 const givenText = z.string().optional().catch(undefined);
 const messageQuery = anyParameters({
-  limit: within(1, 200, 50),
+  limit: clampedInteger(1, 200, 50),
   accountId: givenText,
   from: givenText,
   since: givenText,
@@ -30,7 +30,7 @@ type MessageListQuery = z.output<typeof messageQuery>;
 
 export function mailMethods(
   context: EngineContext,
-  outside: Pick<DesktopActions, "openLink">,
+  desktopActions: Pick<DesktopActions, "openLink">,
   /** For tests, which have their mailing lists on this computer. */
   allowLoopback: boolean,
 ): HostMethods {
@@ -39,11 +39,11 @@ export function mailMethods(
 
   async function read(id: string | null): Promise<PluginMessage | null> {
     const message = id ? store.getMessage(id) : null;
-    return message && fullMessage(store, message, await messageContent(context, message.id));
+    return message && fullMessage(store, message, await loadMessageContent(context, message.id));
   }
 
   return {
-    "mail.getCurrentMessage": method("message.current", none, (_, { currentMessageId }) =>
+    "mail.getCurrentMessage": method("message.current", noParameters, (_, { currentMessageId }) =>
       read(currentMessageId),
     ),
     "mail.getMessage": method(
@@ -89,12 +89,12 @@ export function mailMethods(
         }
         const [link] = links;
         if (link && prefer !== "mailto") {
-          outside.openLink(link, caller);
+          desktopActions.openLink(link, caller);
           return { method: "link", ok: true, host: new URL(link).hostname };
         }
         const [mail] = mailto;
         if (!mail) return { method: "none", ok: false };
-        return inWindow({
+        return runInWindow({
           kind: "compose.open",
           to: [mail.address],
           cc: [],

@@ -34,12 +34,12 @@ export function method<S extends z.ZodType>(
     permission,
     call(params, caller) {
       first?.(caller);
-      return run(checked(schema, params), caller);
+      return run(parseOrThrow(schema, params), caller);
     },
   };
 }
 
-export function checked<S extends z.ZodType>(schema: S, given: unknown): z.output<S> {
+export function parseOrThrow<S extends z.ZodType>(schema: S, given: unknown): z.output<S> {
   const { success, data, error } = schema.safeParse(given);
   if (!success) throw invalid(error.issues[0]!.message);
   return data;
@@ -50,7 +50,7 @@ export class WindowWork {
   constructor(readonly operation: RendererOp) {}
 }
 
-export const inWindow = (operation: RendererOp): WindowWork => new WindowWork(operation);
+export const runInWindow = (operation: RendererOp): WindowWork => new WindowWork(operation);
 
 /** A refusal whose reason the plug-in receives; any other failure reaches it without details. */
 export class RpcFailure extends Error {

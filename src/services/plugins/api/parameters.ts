@@ -10,7 +10,7 @@ export const parameters = <S extends z.ZodRawShape>(method: string, shape: S) =>
 export const anyParameters = <S extends z.ZodRawShape>(shape: S) =>
   z.preprocess((given) => (z.object({}).safeParse(given).success ? given : {}), z.object(shape));
 
-export const none = z.unknown();
+export const noParameters = z.unknown();
 
 export const text = (field: string, longest: number) =>
   z
@@ -24,7 +24,7 @@ export const text = (field: string, longest: number) =>
 export const anything = z.unknown().optional();
 
 /** Text that is truncated if it is too long. */
-export const cutText = (longest: number) =>
+export const truncatedText = (longest: number) =>
   z
     .string()
     .transform((given) => given.slice(0, longest))
@@ -32,7 +32,7 @@ export const cutText = (longest: number) =>
     .catch(undefined);
 
 /** A whole number from a number or numeric text; a missing value or 0 gives the default. */
-export const within = (least: number, most: number, usual: number) =>
+export const clampedInteger = (least: number, most: number, usual: number) =>
   anything.transform((given) => Math.trunc(Math.min(most, Math.max(least, Number(given) || usual))));
 
 export const fileName = (field: string) => text(field, 255).transform(safeFileName);

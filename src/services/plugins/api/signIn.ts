@@ -2,8 +2,8 @@ import { RPC_ERRORS } from "../../../common/plugins/messages";
 import type { PluginRecord } from "../../../common/records/plugins";
 import type { Desktop, SignInResult } from "../../../desktop/desktop";
 import { type Caller, type HostMethods, invalid, method, notAvailable, RpcFailure } from "./method";
-import { parameters, text, within } from "./parameters";
-import { requireAllowedUrl } from "./reach";
+import { requireAllowedUrl } from "./networkAccess";
+import { clampedInteger, parameters, text } from "./parameters";
 
 const MINUTE = 60_000;
 
@@ -14,7 +14,7 @@ const signInParameters = (name: string) =>
   parameters(name, {
     url: text("url", 4096),
     redirectUri: text("redirectUri", 2048),
-    timeoutMs: within(MINUTE / 2, 15 * MINUTE, 5 * MINUTE),
+    timeoutMs: clampedInteger(MINUTE / 2, 15 * MINUTE, 5 * MINUTE),
   });
 
 /** The maker's identity service: its sign-in page, and the window that is already signed in there. */
@@ -24,8 +24,8 @@ export interface IdentityService {
 }
 
 export interface SignInRequest {
-  address: string;
-  redirect: string;
+  url: string;
+  redirectUrl: string;
   timeoutMs: number;
 }
 
@@ -57,8 +57,8 @@ export function signInMethods(desktop: Pick<Desktop, "openSignIn">, identity: Id
         const { plugin } = caller;
         return oneAtATime(plugin, () =>
           desktop.openSignIn({
-            address,
-            redirect: redirectUri,
+            url: address,
+            redirectUrl: redirectUri,
             titlePrefix: `${plugin.manifest.name} — sign in`,
             partition: signInPartition(plugin.id),
             timeoutMs,
@@ -86,7 +86,7 @@ export function signInMethods(desktop: Pick<Desktop, "openSignIn">, identity: Id
         if (new URL(url).searchParams.get("redirect_uri") !== redirectUri) {
           throw invalid("redirectUri must be the redirect_uri of the authorize URL");
         }
-        const request = { address: url, redirect: redirectUri, timeoutMs };
+        const request = { url, redirectUrl: redirectUri, timeoutMs };
         return oneAtATime(caller.plugin, () => identity.authorize(caller.plugin, request));
       },
     ),

@@ -1,6 +1,6 @@
 import type { MailDb } from "../../../core/mailDb";
 import { type HostMethods, invalid, method } from "./method";
-import { anything, none, parameters, text } from "./parameters";
+import { anything, noParameters, parameters, text } from "./parameters";
 
 export const STORAGE_VALUE_MAX = 262_144;
 const STORAGE_QUOTA = 5 * 1024 * 1024;
@@ -10,7 +10,7 @@ const key = text("key", 128);
 /** A plug-in's own values, stored on this computer and synced to others if its manifest says so. */
 export function storageMethods(
   { plugins }: MailDb,
-  changed: (pluginId: string, key: string) => void,
+  onValueChanged: (pluginId: string, key: string) => void,
 ): HostMethods {
   return {
     "storage.get": method(null, parameters("storage", { key }), (params, { plugin }) =>
@@ -23,12 +23,12 @@ export function storageMethods(
       const bytes = plugins.valueBytes(plugin.id) + Buffer.byteLength(written);
       if (bytes > STORAGE_QUOTA) throw invalid("storage quota exceeded (5 MB)");
       plugins.writeValue(plugin.id, params.key, params.value);
-      changed(plugin.id, params.key);
+      onValueChanged(plugin.id, params.key);
     }),
     "storage.delete": method(null, parameters("storage", { key }), (params, { plugin }) => {
       plugins.deleteValue(plugin.id, params.key);
-      changed(plugin.id, params.key);
+      onValueChanged(plugin.id, params.key);
     }),
-    "storage.keys": method(null, none, (_, { plugin }) => plugins.valueKeys(plugin.id)),
+    "storage.keys": method(null, noParameters, (_, { plugin }) => plugins.valueKeys(plugin.id)),
   };
 }

@@ -2,7 +2,7 @@ import { z } from "zod";
 import type { TrackedRecipient } from "../../../common/records/tracking";
 import type { PluginDependencies } from "../options";
 import { type HostMethods, method } from "./method";
-import { anyParameters, parameters, text, within } from "./parameters";
+import { anyParameters, clampedInteger, parameters, text } from "./parameters";
 
 const CLICKS = 20;
 const LIST_MAX = 500;
@@ -20,7 +20,7 @@ export function trackingMethods({ tracking }: Pick<PluginDependencies, "tracking
     ),
     "tracking.listSent": method(
       "tracking.read",
-      anyParameters({ since: z.string().catch(""), limit: within(1, LIST_MAX, 100) }),
+      anyParameters({ since: z.string().catch(""), limit: clampedInteger(1, LIST_MAX, 100) }),
       async ({ since, limit }) =>
         (await tracking.list())
           .filter(({ sentAt }) => sentAt >= since)

@@ -2,9 +2,17 @@ import { z } from "zod";
 import type { PluginCommand } from "../../../common/records/plugins";
 import { fromBase64 } from "../base64";
 import type { DesktopActions } from "./desktopActions";
-import { checked, type HostMethods, invalid, inWindow, method } from "./method";
-import { anything, base64Length, cutText, fileName, none, parameters, text } from "./parameters";
-import { requireAllowedUrl } from "./reach";
+import { type HostMethods, invalid, method, parseOrThrow, runInWindow } from "./method";
+import { requireAllowedUrl } from "./networkAccess";
+import {
+  anything,
+  base64Length,
+  fileName,
+  noParameters,
+  parameters,
+  text,
+  truncatedText,
+} from "./parameters";
 
 const SAVE_FILE_MAX = 50 * 1024 * 1024;
 
@@ -25,35 +33,35 @@ const saveParameters = parameters("ui.saveFile", {
 
 /** A plug-in's UI methods. Each of its texts starts with its name, so that it can't pose as the program. */
 export function uiMethods(
-  outside: DesktopActions,
+  desktopActions: DesktopActions,
   addCommand: (command: PluginCommand) => void,
 ): HostMethods {
   return {
-    "ui.showSidebar": method(null, none, (_, { plugin }) =>
-      inWindow({ kind: "ui.showSidebar", pluginId: plugin.id }),
+    "ui.showSidebar": method(null, noParameters, (_, { plugin }) =>
+      runInWindow({ kind: "ui.showSidebar", pluginId: plugin.id }),
     ),
     "ui.showToast": method(
       null,
       parameters("ui.showToast", { text: text("text", 300) }),
       (params, { plugin }) =>
-        inWindow({ kind: "ui.showToast", text: `${plugin.manifest.name}: ${params.text}` }),
+        runInWindow({ kind: "ui.showToast", text: `${plugin.manifest.name}: ${params.text}` }),
     ),
     "ui.openDialog": method(
       null,
       parameters("ui.openDialog", {
         entry: text("entry", 300).refine(isPage, "entry must be an .html file inside the package"),
-        title: cutText(80),
+        title: truncatedText(80),
         width: size(320, 1200),
         height: size(200, 900),
       }),
       ({ title, ...page }, { plugin }) => {
         const { name } = plugin.manifest;
         const shown = title ? `${name}: ${title}` : name;
-        return inWindow({ kind: "ui.openDialog", pluginId: plugin.id, title: shown, ...page });
+        return runInWindow({ kind: "ui.openDialog", pluginId: plugin.id, title: shown, ...page });
       },
     ),
-    "ui.closeDialog": method(null, none, (_, { plugin }) =>
-      inWindow({ kind: "ui.closeDialog", pluginId: plugin.id }),
+    "ui.closeDialog": method(null, noParameters, (_, { plugin }) =>
+      runInWindow({ kind: "ui.closeDialog", pluginId: plugin.id }),
     ),
     "ui.registerCommand": method(
       null,
@@ -65,24 +73,24 @@ export function uiMethods(
     ),
 
     "ui.saveFile": method(null, saveParameters, async (params, { plugin }) =>
-      outside.saveFile(plugin, params.filename || "file", await fileBytes(params)),
+      desktopActions.saveFile(plugin, params.filename || "file", await fileBytes(params)),
     ),
     "ui.openExternal": method(
       null,
       parameters("ui.openExternal", { url: text("url", 4096) }),
-      ({ url }, caller) => outside.openLink(requireAllowedUrl(url, caller).href, caller),
+      ({ url }, caller) => desktopActions.openLink(requireAllowedUrl(url, caller).href, caller),
     ),
     "ui.notify": method(
       "notifications",
-      parameters("ui.notify", { title: text("title", 80), body: cutText(300) }),
-      ({ title, body = "" }, { plugin }) => outside.notify(plugin, title, body),
+      parameters("ui.notify", { title: text("title", 80), body: truncatedText(300) }),
+      ({ title, body = "" }, { plugin }) => desktopActions.notify(plugin, title, body),
     ),
   };
 }
 
 async function fileBytes(params: z.output<typeof saveParameters>): Promise<Buffer> {
   if (params.text !== undefined) return withinLimit(Buffer.from(params.text));
-  const given = checked(text("base64", base64Length(SAVE_FILE_MAX)), params.base64);
+  const given = parseOrThrow(text("base64", base64Length(SAVE_FILE_MAX)), params.base64);
   const bytes = await fromBase64(given);
   if (!bytes) throw invalid("base64 is not valid");
   return withinLimit(bytes);

@@ -1,7 +1,7 @@
 import type { MainWindow } from "../../../desktop/desktop";
 
 /** A frame that hasn't started by then never will. */
-const COMES_WITHIN_MS = 60_000;
+const START_TIMEOUT_MS = 60_000;
 
 /** Tracks which plug-ins' background frames have said hello. */
 export class BackgroundFrames {
@@ -34,6 +34,6 @@ export class BackgroundFrames {
     if (this.running.get(pluginId) === window) return false;
     const since = this.missingSince.get(pluginId) ?? now;
     this.missingSince.set(pluginId, since);
-    return now - since < COMES_WITHIN_MS;
+    return now - since < START_TIMEOUT_MS;
   }
 }

@@ -4,17 +4,17 @@ import type { PluginRecord } from "../../../common/records/plugins";
 import type { PluginStatistics } from "../registry/statistics";
 import { type InstalledPlugins, mayReceive } from "./installed";
 
-const WINDOW_MS = 10 * 60_000;
-const LIMITS = { timeout: 3, error: 5 };
+const STRIKE_PERIOD_MS = 10 * 60_000;
+const STRIKES_MAX = { timeout: 3, error: 5 };
 const TEXT_MAX = 500;
 
-type FailureKind = keyof typeof LIMITS;
+type FailureKind = keyof typeof STRIKES_MAX;
 
 /**
  * Stands in for a plug-in's answer while the program is locked or the page is gone. Callers recognise this very object,
  * and don't count it as a failure.
  */
-export const LOCKED: RpcError = { code: RPC_ERRORS.NOT_AVAILABLE, message: "the program is locked" };
+export const LOCKED_ERROR: RpcError = { code: RPC_ERRORS.NOT_AVAILABLE, message: "the program is locked" };
 
 /** Whether the plug-in signs or encrypts outgoing mail: without it, letters would go out unprotected. */
 export const protectsOutgoingMail = (plugin: PluginRecord): boolean =>
@@ -51,18 +51,18 @@ export class PluginFailures {
   }
 
   /** The window removed the plug-in's frame. No second chance: it made the window unusable. */
-  frameRemoved(pluginId: string, offence: FrameOffence): void {
+  recordFrameRemoval(pluginId: string, offence: FrameOffence): void {
     const text = offence === "flood" ? "sent more than the window could read" : "kept taking the keyboard";
-    this.offended(pluginId, offence, text);
+    this.recordOffence(pluginId, offence, text);
   }
 
   /** The plug-in kept requesting files long after its budget was used up. */
-  floodedWithFiles(pluginId: string): void {
-    this.offended(pluginId, "flood", "asked for more files than the window could load");
+  recordFileFlood(pluginId: string): void {
+    this.recordOffence(pluginId, "flood", "asked for more files than the window could load");
   }
 
   /** Switches the plug-in off. One that protects letters stays on, but its requests are refused until a restart. */
-  hungThePage(plugin: PluginRecord): void {
+  recordPageHang(plugin: PluginRecord): void {
     const text = "made the window stop responding";
     this.statistics.record(plugin, "error", text);
     this.installed.setLastError(plugin.id, text);
@@ -74,12 +74,12 @@ export class PluginFailures {
     return this.muted.has(pluginId);
   }
 
-  forgive(pluginId: string): void {
+  reset(pluginId: string): void {
     this.strikes.delete(pluginId);
     this.muted.delete(pluginId);
   }
 
-  private offended(pluginId: string, offence: FrameOffence, text: string): void {
+  private recordOffence(pluginId: string, offence: FrameOffence, text: string): void {
     const plugin = this.installed.get(pluginId);
     if (!plugin) return;
     this.statistics.record(plugin, "error", text);
@@ -96,11 +96,11 @@ export class PluginFailures {
    * Counts a failure. Returns the reason to switch the plug-in off, or null while it is within the limits.
    */
   private strike(pluginId: string, kind: FailureKind, now = Date.now()): "timeouts" | "errors" | null {
-    const recent = (this.strikes.get(pluginId) ?? []).filter(({ time }) => now - time < WINDOW_MS);
+    const recent = (this.strikes.get(pluginId) ?? []).filter(({ time }) => now - time < STRIKE_PERIOD_MS);
     recent.push({ time: now, kind });
     this.strikes.set(pluginId, recent);
     const isOver = (counted: FailureKind) =>
-      recent.filter((strike) => strike.kind === counted).length >= LIMITS[counted];
+      recent.filter((strike) => strike.kind === counted).length >= STRIKES_MAX[counted];
     const reason = isOver("timeout") ? "timeouts" : isOver("error") ? "errors" : null;
     if (reason) this.strikes.delete(pluginId);
     return reason;

@@ -13,7 +13,7 @@ export class FileBudget {
   constructor(private readonly onFlood: (pluginId: string) => void = () => {}) {}
 
   /** Counts the bytes, and returns whether they may be served. */
-  allow(pluginId: string, bytes: number, now = performance.now()): boolean {
+  tryUse(pluginId: string, bytes: number, now = performance.now()): boolean {
     const known = this.minutes.get(pluginId);
     const { start, asked: before } =
       known && now - known.start < MINUTE_MS ? known : { start: now, asked: 0 };
@@ -23,7 +23,7 @@ export class FileBudget {
     return asked <= SERVED_BYTES_MAX;
   }
 
-  renew(pluginId: string): void {
+  reset(pluginId: string): void {
     this.minutes.delete(pluginId);
   }
 }

@@ -6,7 +6,7 @@ import {
   type RpcError,
   type RpcHookResult,
 } from "../../../common/plugins/messages";
-import { LOCKED } from "./failures";
+import { LOCKED_ERROR } from "./failures";
 
 const ERROR_MAX = 500;
 
@@ -27,11 +27,11 @@ export class Hooks {
   ) {}
 
   /** Never rejects: a failure is returned as an answer. */
-  ask(pluginId: string, hook: string, payload: unknown, limitMs: number): Promise<RpcHookResult> {
+  ask(pluginId: string, hook: string, payload: unknown, timeoutMs: number): Promise<RpcHookResult> {
     this.asked += 1;
     const id = `h${Date.now().toString(36)}${this.asked.toString(36)}`;
     // While the program is locked, no answer could come through.
-    if (this.isLocked()) return Promise.resolve(failure(id, LOCKED));
+    if (this.isLocked()) return Promise.resolve(failure(id, LOCKED_ERROR));
     const key = keyOf(pluginId, id);
     return new Promise((resolve) => {
       const settle = (answer: RpcHookResult) => {
@@ -39,9 +39,9 @@ export class Hooks {
         this.pending.delete(key);
         resolve(answer);
       };
-      const message = `${hook} timed out after ${limitMs} ms`;
+      const message = `${hook} timed out after ${timeoutMs} ms`;
       const timeout = failure(id, { code: RPC_ERRORS.TIMEOUT, message });
-      const timer = setTimeout(() => settle(timeout), limitMs);
+      const timer = setTimeout(() => settle(timeout), timeoutMs);
       this.pending.set(key, { id, timer, settle });
       const question = { nuvelo: RPC_PROTOCOL, type: "hook", id, hook, payload } as const;
       this.emit("plugins:hook", { pluginId, message: question });
@@ -57,7 +57,7 @@ export class Hooks {
 
   /** The program is being locked: pending calls fail immediately. */
   failPending(): void {
-    for (const { id, settle } of [...this.pending.values()]) settle(failure(id, LOCKED));
+    for (const { id, settle } of [...this.pending.values()]) settle(failure(id, LOCKED_ERROR));
   }
 
   /** Pending calls will no longer be answered. */

@@ -51,7 +51,7 @@ export class InstalledPlugins {
     return this.list().filter(isActivePlugin);
   }
 
-  info(plugin: PluginRecord): HostInfo {
+  hostInfo(plugin: PluginRecord): HostInfo {
     return {
       nuvelo: RPC_PROTOCOL,
       type: "welcome",
@@ -69,7 +69,7 @@ export class InstalledPlugins {
     this.store.plugins.upsert(plugin);
     this.clearRuntimeState(plugin.id);
     this.statistics.record(plugin, isUpdate ? "update" : "install");
-    this.changed();
+    this.announceChange();
     const text = `${plugin.manifest.name} ${plugin.version}`;
     this.emit("plugins:notice", { pluginId: plugin.id, kind: isUpdate ? "updated" : "installed", text });
   }
@@ -78,7 +78,7 @@ export class InstalledPlugins {
     this.store.plugins.delete(plugin.id);
     this.clearRuntimeState(plugin.id);
     this.statistics.record(plugin, "uninstall");
-    this.changed();
+    this.announceChange();
   }
 
   /** Null for an id that is not installed. */
@@ -87,7 +87,7 @@ export class InstalledPlugins {
     const after = this.store.plugins.patch(id, { enabled, lastError: null });
     if (!enabled) this.clearRuntimeState(id);
     if (after && before?.enabled !== enabled) this.statistics.record(after, enabled ? "enable" : "disable");
-    this.changed();
+    this.announceChange();
     return after;
   }
 
@@ -100,8 +100,8 @@ export class InstalledPlugins {
     const others = plugin.granted.filter((held) => held !== permission);
     const granted = isGranted ? [...new Set([...plugin.granted, permission])] : others;
     const after = this.store.plugins.patch(id, { granted })!;
-    this.changed();
-    this.sendEvent(after, "contextChanged", this.info(after));
+    this.announceChange();
+    this.sendEvent(after, "contextChanged", this.hostInfo(after));
     return after;
   }
 
@@ -114,19 +114,19 @@ export class InstalledPlugins {
       const text = `${plugin.manifest.name}: ${killedReason}`;
       this.emit("plugins:notice", { pluginId: plugin.id, kind: "killed", text });
     }
-    this.changed();
+    this.announceChange();
   }
 
   setLastError(id: string, lastError: string): void {
     this.store.plugins.patch(id, { lastError });
-    this.changed();
+    this.announceChange();
   }
 
   /** Switches off a plug-in that keeps failing; only the user can switch it on again. */
   turnOff(plugin: PluginRecord): void {
     this.store.plugins.patch(plugin.id, { enabled: false });
     this.clearRuntimeState(plugin.id);
-    this.changed();
+    this.announceChange();
     this.emit("plugins:notice", { pluginId: plugin.id, kind: "autodisabled", text: plugin.manifest.name });
   }
 
@@ -155,7 +155,7 @@ export class InstalledPlugins {
     this.addedCommands.set(command.pluginId, [...others, command]);
   }
 
-  changed(): void {
+  announceChange(): void {
     this.emit("plugins:changed", {});
   }
 

@@ -3,7 +3,7 @@ import type { Draft } from "../../../common/records/drafts";
 import type { BeforeSendVerdict, PluginRecord } from "../../../common/records/plugins";
 import { pluginDraft } from "../mailView";
 import type { BackgroundFrames } from "./backgroundFrames";
-import { LOCKED, type PluginFailures, protectsOutgoingMail } from "./failures";
+import { LOCKED_ERROR, type PluginFailures, protectsOutgoingMail } from "./failures";
 import type { Hooks } from "./hooks";
 import { type InstalledPlugins, mayReceive } from "./installed";
 
@@ -71,17 +71,17 @@ export class OutgoingLetters {
   }
 
   /** Includes withdrawn plug-ins: until the user switches one off, nothing is sent without it. */
-  private sealers(): PluginRecord[] {
+  private protectingPlugins(): PluginRecord[] {
     return this.installed.list().filter((plugin) => plugin.enabled && protectsOutgoingMail(plugin));
   }
 
-  wanted(): boolean {
-    return this.sealers().length > 0;
+  isWanted(): boolean {
+    return this.protectingPlugins().length > 0;
   }
 
   /** False while the program is locked or has just started: then the letter waits. */
-  ready(): boolean {
-    return !this.sealers().some(
+  isReady(): boolean {
+    return !this.protectingPlugins().some(
       (plugin) => plugin.killedReason === null && this.frames.mayStillStart(plugin.id),
     );
   }
@@ -89,11 +89,12 @@ export class OutgoingLetters {
   /** Each plug-in receives the output of the one before it. */
   async change(raw: Uint8Array, draft: Draft, envelope: Envelope): Promise<Uint8Array> {
     let message = raw;
-    for (const plugin of this.sealers()) message = await this.seal(plugin, message, draft, envelope);
+    for (const plugin of this.protectingPlugins())
+      message = await this.protect(plugin, message, draft, envelope);
     return message;
   }
 
-  private async seal(plugin: PluginRecord, raw: Uint8Array, draft: Draft, envelope: Envelope) {
+  private async protect(plugin: PluginRecord, raw: Uint8Array, draft: Draft, envelope: Envelope) {
     const { id, killedReason } = plugin;
     const stop = (detail: string) => new PluginSendError(plugin.manifest.name, detail);
     if (killedReason !== null) {
@@ -103,7 +104,7 @@ export class OutgoingLetters {
     const payload = { raw, envelope, draft: pluginDraft(draft) };
     const { result, error } = await this.hooks.ask(id, "sendMime", payload, PROTECT_TIMEOUT_MS);
     if (error) {
-      if (error.code === RPC_ERRORS.NOT_AVAILABLE && error !== LOCKED) this.frames.markStopped(id);
+      if (error.code === RPC_ERRORS.NOT_AVAILABLE && error !== LOCKED_ERROR) this.frames.markStopped(id);
       this.failures.hookFailed(id, "onSendMime", error);
       throw stop(error.message);
     }

@@ -90,7 +90,7 @@ it.each([
   const outcomes = await Promise.all(Array.from({ length: times }, () => isServed(path)));
   expect(outcomes.filter(Boolean)).toHaveLength(served);
   expect([floods, await isServed("/plain.svg")]).toEqual([[plugin.id], false]);
-  pages.forgive(plugin.id);
+  pages.resetBudget(plugin.id);
   expect(await isServed("/plain.svg")).toBe(true);
 });
 

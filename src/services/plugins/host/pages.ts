@@ -2,7 +2,7 @@ import { readFile, stat } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { escapeHtml } from "../../../common/escapeHtml";
 import { isImageBomb } from "../../../common/imageBomb";
-import { pluginFileAddress, pluginIdOf, pluginOrigin } from "../../../common/plugins/address";
+import { pluginFileUrl, pluginIdFromUrl, pluginOrigin } from "../../../common/plugins/pluginUrls";
 import { isActivePlugin, type PluginRecord } from "../../../common/records/plugins";
 import type { PageRequest, PageResponse } from "../../../desktop/desktop";
 import { safeEntryName } from "../package/zip";
@@ -68,8 +68,8 @@ export class PluginPages {
 
   /** Null for requests that neither come from a plug-in nor ask for a file of one. */
   async answer({ url, frame }: Pick<PageRequest, "url" | "frame">): Promise<PageResponse | null> {
-    const asker = frame ? pluginIdOf(frame) : null;
-    const pluginId = asker ?? pluginIdOf(url);
+    const asker = frame ? pluginIdFromUrl(frame) : null;
+    const pluginId = asker ?? pluginIdFromUrl(url);
     if (pluginId === null) return null;
     const loading = asker ? this.loadForFrame(pluginId, url) : this.loadIcon(pluginId, url);
     const found = await loading.catch(() => null);
@@ -89,19 +89,19 @@ export class PluginPages {
   }
 
   /** Resets a plug-in's budget. */
-  forgive(pluginId: string): void {
-    this.frameBudget.renew(pluginId);
+  resetBudget(pluginId: string): void {
+    this.frameBudget.reset(pluginId);
   }
 
   private async loadForFrame(pluginId: string, url: string): Promise<Resource | null> {
     const file = await this.find(pluginId, url).catch(() => null);
-    return this.frameBudget.allow(pluginId, costOf(url, file)) && file ? file.load() : null;
+    return this.frameBudget.tryUse(pluginId, costOf(url, file)) && file ? file.load() : null;
   }
 
   /** The window draws an icon in its own process, so it gets the same checks as a picture in a mail. */
   private async loadIcon(pluginId: string, url: string): Promise<Resource | null> {
     const file = await this.find(pluginId, url);
-    if (!file || file.size > ICON_BYTES_MAX || !this.iconBudget.allow(pluginId, costOf(url, file)))
+    if (!file || file.size > ICON_BYTES_MAX || !this.iconBudget.tryUse(pluginId, costOf(url, file)))
       return null;
     const icon = await file.load();
     return isImageBomb(icon.body, icon.type) ? null : icon;
@@ -109,7 +109,7 @@ export class PluginPages {
 
   private async find(pluginId: string, url: string): Promise<FoundFile | null> {
     const plugin = this.getPlugin(pluginId);
-    if (!plugin || !isActivePlugin(plugin) || pluginIdOf(url) !== pluginId) return null;
+    if (!plugin || !isActivePlugin(plugin) || pluginIdFromUrl(url) !== pluginId) return null;
     const path = decodeURIComponent(new URL(url).pathname).replace(/^\/+/, "");
     if (path === SDK_PATH) return generated(SCRIPT, this.sdk);
     if (path === BACKGROUND_PATH) return backgroundPage(plugin);
@@ -135,7 +135,7 @@ function backgroundPage({ id, manifest }: PluginRecord): FoundFile | null {
   if (!manifest.background) return null;
   // The browser gives error details only for scripts that are loaded as `crossorigin`.
   const scripts = [SDK_PATH, manifest.background]
-    .map((path) => `<script src="${escapeHtml(pluginFileAddress(id, path))}" crossorigin></script>`)
+    .map((path) => `<script src="${escapeHtml(pluginFileUrl(id, path))}" crossorigin></script>`)
     .join("\n");
   const page = `<!doctype html>\n<meta charset="utf-8">\n<title>${id} background</title>\n<body>\n${scripts}\n`;
   return generated(HTML, page);

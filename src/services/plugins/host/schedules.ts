@@ -2,14 +2,14 @@ import type { PluginRecord } from "../../../common/records/plugins";
 import { MINUTE_MS } from "../../../common/time";
 import { nowIso } from "../../../core/ids";
 import type { MailDb } from "../../../core/mailDb";
-import { LOCKED, type PluginFailures } from "./failures";
+import { LOCKED_ERROR, type PluginFailures } from "./failures";
 import type { Hooks } from "./hooks";
 import { type InstalledPlugins, mayReceive } from "./installed";
 
 const RUN_TIMEOUT_MS = 60_000;
 
 /** When a schedule last ran, or was first seen. */
-const markOf = (pluginId: string, scheduleId: string) => `plugins.schedule.${pluginId}.${scheduleId}`;
+const lastRunKey = (pluginId: string, scheduleId: string) => `plugins.schedule.${pluginId}.${scheduleId}`;
 
 /** Runs the plug-ins' periodic tasks. Runs missed while the program was closed are made up for once. */
 export class Schedules {
@@ -27,7 +27,7 @@ export class Schedules {
     for (const { id, manifest } of this.runnable()) {
       for (const schedule of manifest.extensionPoints.schedules ?? []) {
         if (this.isLocked()) return;
-        const key = markOf(id, schedule.id);
+        const key = lastRunKey(id, schedule.id);
         const mark = this.store.getKv<string | null>(key, null);
         if (mark === null) this.store.setKv(key, nowIso());
         else if (now - Date.parse(mark) >= schedule.intervalMinutes * MINUTE_MS) {
@@ -41,7 +41,7 @@ export class Schedules {
   async run(pluginId: string, scheduleId: string): Promise<boolean> {
     const plugin = this.runnable().find(({ id }) => id === pluginId);
     const schedule = plugin?.manifest.extensionPoints.schedules?.find(({ id }) => id === scheduleId);
-    const key = markOf(pluginId, scheduleId);
+    const key = lastRunKey(pluginId, scheduleId);
     if (!schedule || this.running.has(key)) return false;
     this.running.add(key);
     try {
@@ -54,7 +54,7 @@ export class Schedules {
         { id: scheduleId, lastRunAt },
         RUN_TIMEOUT_MS,
       );
-      if (error === LOCKED) this.store.setKv(key, lastRunAt);
+      if (error === LOCKED_ERROR) this.store.setKv(key, lastRunAt);
       else if (error) this.failures.hookFailed(pluginId, `schedule ${scheduleId}`, error);
       return !error;
     } finally {
@@ -64,7 +64,7 @@ export class Schedules {
 
   deleteLastRuns({ id, manifest }: PluginRecord): void {
     for (const schedule of manifest.extensionPoints.schedules ?? []) {
-      this.store.setKv(markOf(id, schedule.id), null);
+      this.store.setKv(lastRunKey(id, schedule.id), null);
     }
   }
 

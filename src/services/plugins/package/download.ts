@@ -5,7 +5,7 @@ const PACKAGE_BYTES_MAX = 50 * 1024 * 1024;
 const TIMEOUT_MS = 120_000;
 
 /** Downloads a package from the registry, reading no more than the maximum package size. */
-export async function download(address: string): Promise<Buffer> {
+export async function downloadPackage(address: string): Promise<Buffer> {
   try {
     const response = await fetch(address, { redirect: "error", signal: AbortSignal.timeout(TIMEOUT_MS) });
     if (!response.ok) throw new Refusal("download-failed", String(response.status));

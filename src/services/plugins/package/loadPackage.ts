@@ -35,17 +35,17 @@ const UNKNOWN_KEY = "unknown-signer: this package is signed by a key Nuvelo Mail
 
 /** A package file, which must carry the signature of the trusted key. */
 export const openPackage = (bytes: Buffer, key: PackageKey): Promise<PackageResult> =>
-  result(async () => {
+  toPackageResult(async () => {
     const pkg = await load(withoutTopFolder(await unzip(bytes)), key);
     if (pkg.source !== "store") throw new PackageFault(pkg.isSigned ? UNKNOWN_KEY : UNSIGNED);
     return pkg;
   });
 
 /** The files of a developer's folder. They need no signature, but if there is one it must be valid. */
-export const loadFolder = (files: PackageFiles, key: PackageKey): Promise<PackageResult> =>
-  result(async () => ({ ...(await load(files, key)), source: "dev" }));
+export const loadDevPackage = (files: PackageFiles, key: PackageKey): Promise<PackageResult> =>
+  toPackageResult(async () => ({ ...(await load(files, key)), source: "dev" }));
 
-async function result(load: () => Promise<LoadedPackage>): Promise<PackageResult> {
+async function toPackageResult(load: () => Promise<LoadedPackage>): Promise<PackageResult> {
   try {
     return { ok: true, pkg: await load() };
   } catch (error) {

@@ -13,7 +13,7 @@ import {
   zip,
 } from "../../../../test/plugins/packages";
 import type { PluginManifest } from "../../../common/records/plugins";
-import { loadFolder, openPackage } from "./loadPackage";
+import { loadDevPackage, openPackage } from "./loadPackage";
 import { parseManifest } from "./manifest";
 import { readZip, safeEntryName } from "./zip";
 
@@ -170,7 +170,7 @@ describe("a package", () => {
     const strangers = await signedPackage(files, { keyId: "0123456789abcdef" });
     const unknown = await openPackage(strangers, TEST_KEYS);
     expect(unknown).toMatchObject({ ok: false, error: expect.stringMatching(/^unknown-signer: /) });
-    expect(await loadFolder(await readZip(strangers), TEST_KEYS)).toMatchObject({
+    expect(await loadDevPackage(await readZip(strangers), TEST_KEYS)).toMatchObject({
       ok: true,
       pkg: { source: "dev", signedBy: null, warnings: [expect.stringContaining("unknown key")] },
     });

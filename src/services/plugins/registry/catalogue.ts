@@ -3,7 +3,7 @@ import { nowIso } from "../../../core/ids";
 import type { MailDb } from "../../../core/mailDb";
 import { isNotOlder, type RegistryDocuments } from "./documents";
 
-const HELD = "plugins.catalog";
+const CATALOGUE_KEY = "plugins.catalog";
 const FETCHED_AT = "plugins.catalog.fetchedAt";
 
 /** The plug-ins that the registry offers. The last good copy is used while it can't be reached. */
@@ -19,19 +19,19 @@ export class Catalogue {
   ) {}
 
   load(): void {
-    this.current = this.store.getKv<CatalogueDocument | null>(HELD, null);
+    this.current = this.store.getKv<CatalogueDocument | null>(CATALOGUE_KEY, null);
     this.fetchedAt = this.store.getKv<string | null>(FETCHED_AT, null);
   }
 
   /** Never rejects: the state reports what went wrong. */
   async refresh(): Promise<CatalogueState> {
     try {
-      const next = await this.documents.catalogue();
+      const next = await this.documents.fetchCatalogue();
       if (!isNotOlder(next, this.current)) throw new Error("stale");
       this.current = next;
       this.fetchedAt = nowIso();
       this.error = null;
-      this.store.setKv(HELD, next);
+      this.store.setKv(CATALOGUE_KEY, next);
       this.store.setKv(FETCHED_AT, this.fetchedAt);
     } catch (error) {
       this.error = (error as Error).message || "offline";

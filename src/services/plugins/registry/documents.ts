@@ -43,16 +43,16 @@ export class RegistryDocuments {
     private readonly publicKeyPem: string,
   ) {}
 
-  async catalogue(): Promise<CatalogueDocument> {
+  async fetchCatalogue(): Promise<CatalogueDocument> {
     return (await this.fetch("/v1/index.json", catalogue, { mayTakeLong: true })) as CatalogueDocument;
   }
 
-  killSwitch(): Promise<KillSwitchDocument> {
+  fetchKillSwitch(): Promise<KillSwitchDocument> {
     return this.fetch("/v1/killswitch.json", killSwitch);
   }
 
   /** The address of a picture or package that a document names. */
-  addressOf(pathOrUrl: string): string {
+  resolveUrl(pathOrUrl: string): string {
     if (/^https?:\/\//i.test(pathOrUrl)) return pathOrUrl;
     return `${this.registryUrl}/${pathOrUrl.replace(/^\/+/, "")}`;
   }

@@ -4,7 +4,7 @@ import type { MailDb } from "../../../core/mailDb";
 import type { InstalledPlugins } from "../host/installed";
 import { isNotOlder, type KillSwitchDocument, type RegistryDocuments, withdrawal } from "./documents";
 
-const HELD = "plugins.killswitch";
+const KILL_SWITCH_KEY = "plugins.killswitch";
 const CHECKED_AT = "plugins.killswitch.checkedAt";
 
 /**
@@ -22,17 +22,17 @@ export class KillSwitch {
 
   /** Loads the stored list before any plug-in runs; needs no network. */
   load(): void {
-    this.current = this.store.getKv<KillSwitchDocument | null>(HELD, null);
+    this.current = this.store.getKv<KillSwitchDocument | null>(KILL_SWITCH_KEY, null);
     this.checkedAt = this.store.getKv<string | null>(CHECKED_AT, null);
     this.apply();
   }
 
   async check(): Promise<KillSwitchStatus> {
-    const next = await this.documents.killSwitch().catch(() => null);
+    const next = await this.documents.fetchKillSwitch().catch(() => null);
     if (next && isNotOlder(next, this.current)) {
       this.current = next;
       this.checkedAt = nowIso();
-      this.store.setKv(HELD, next);
+      this.store.setKv(KILL_SWITCH_KEY, next);
       this.store.setKv(CHECKED_AT, this.checkedAt);
       this.apply();
     }

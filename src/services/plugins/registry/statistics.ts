@@ -44,12 +44,12 @@ export class PluginStatistics {
   }
 
   /** False if anything is still waiting to be sent. */
-  async flush(limitMs = RESPONSE_TIMEOUT_MS): Promise<boolean> {
+  async flush(timeoutMs = RESPONSE_TIMEOUT_MS): Promise<boolean> {
     if (this.sending) return true;
     while (this.queue.size > 0 && this.isWanted()) {
       const batch = this.queue.drain(this.options.appVersion)!;
       this.sending = batch;
-      const isTaken = await this.send(batch, limitMs);
+      const isTaken = await this.send(batch, timeoutMs);
       if (!isTaken) this.queue.restore(batch);
       this.sending = null;
       this.keep();
@@ -64,14 +64,14 @@ export class PluginStatistics {
   }
 
   /** A batch that the registry rejects is not sent again either. */
-  private async send(batch: PluginStatsBatch, limitMs: number): Promise<boolean> {
+  private async send(batch: PluginStatsBatch, timeoutMs: number): Promise<boolean> {
     try {
       const { status, body } = await fetch(`${this.options.registryUrl}/v1/telemetry`, {
         method: "POST",
         headers: { "content-type": "application/json" },
         body: JSON.stringify(batch),
         redirect: "error",
-        signal: AbortSignal.timeout(limitMs),
+        signal: AbortSignal.timeout(timeoutMs),
       });
       await body?.cancel();
       return status !== 429 && status < 500;

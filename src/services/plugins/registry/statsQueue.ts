@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { redactError } from "../scrub";
+import { redactError } from "../redactError";
 
 const BATCH_EVENTS = 200;
 const EVENTS_MAX = 500;

@@ -10,7 +10,7 @@ import { Choices } from "../../shared/Choices";
 import { editLocalAi } from "../../shared/editAi";
 import { showAiFailure } from "../../shared/showAiFailure";
 import { TestRow } from "../TestRow";
-import type { Runtime } from "../useRuntime";
+import type { RuntimeState } from "../useRuntime";
 import { Hardware } from "./Hardware";
 import { ModelRow } from "./ModelRow";
 import { ModelSets } from "./ModelSets";
@@ -19,7 +19,7 @@ const IDLE_MINUTES = [5, 10, 30, 60, 0];
 const SPEEDS = ["fastest", "balanced", "best"] as const;
 
 /** The details of local AI: the hardware, the engine and the models. */
-export function LocalDetails({ runtime, reload }: Runtime) {
+export function LocalDetails({ runtime, reload }: RuntimeState) {
   const t = useT();
   const { local } = useSettings().ai;
   const isBuiltIn = local.engine === "builtin";

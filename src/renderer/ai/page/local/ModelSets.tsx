@@ -14,12 +14,12 @@ const MODEL_SETS = {
   full: ["qwen3-4b-instruct", "lfm2-1.2b", "nomic-embed-text-v1.5"],
 };
 
-type SetupId = keyof typeof MODEL_SETS;
+type ModelSetId = keyof typeof MODEL_SETS;
 
 /** Sets of models that work well together and are downloaded in one go. */
 export function ModelSets({ runtime }: { runtime: AiRuntimeView }) {
   const t = useT();
-  const suggested: SetupId = runtime.hardware.verdict === "good" ? "full" : "fast";
+  const suggested: ModelSetId = runtime.hardware.verdict === "good" ? "full" : "fast";
   return (
     <section>
       <h2 className="pb-2 text-sm font-semibold">{t("aip.setup.title")}</h2>
@@ -32,13 +32,13 @@ export function ModelSets({ runtime }: { runtime: AiRuntimeView }) {
   );
 }
 
-interface SetupProps {
-  id: SetupId;
+interface ModelSetProps {
+  id: ModelSetId;
   runtime: AiRuntimeView;
   isSuggested: boolean;
 }
 
-function ModelSet({ id, runtime: { models, downloads }, isSuggested }: SetupProps) {
+function ModelSet({ id, runtime: { models, downloads }, isSuggested }: ModelSetProps) {
   const t = useT();
   const [isAsked, setAsked] = useState(false);
   const own = models.filter((model) => MODEL_SETS[id].includes(model.id));

@@ -16,11 +16,11 @@ interface ApplyDesignProps {
   accountId: string;
   identity: Identity;
   /** Saves pending edits, so that the other addresses get them too. */
-  onBefore: () => void;
+  savePendingEdits: () => void;
 }
 
 /** Applies the design to other addresses; each keeps its own name and address. */
-export function ApplyDesign({ accountId, identity, onBefore }: ApplyDesignProps) {
+export function ApplyDesign({ accountId, identity, savePendingEdits }: ApplyDesignProps) {
   const t = useT();
   const accounts = useStore((state) => state.accounts);
   const [open, setOpen] = useState(false);
@@ -32,7 +32,7 @@ export function ApplyDesign({ accountId, identity, onBefore }: ApplyDesignProps)
   if (others.length === 0 || identity.signatureMode !== "designer") return null;
 
   const apply = async () => {
-    onBefore();
+    savePendingEdits();
     let changed = 0;
     for (const { id } of accounts) {
       const isMeant = (account: Account, one: Identity) => chosen.includes(keyOf(account, one));

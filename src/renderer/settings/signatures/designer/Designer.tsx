@@ -4,12 +4,12 @@ import { designUses } from "../../../compose/signature/designs";
 import { DEFAULT_SIGNATURE_ACCENT } from "../../../compose/signature/signatureParts";
 import { useT } from "../../../i18n/useT";
 import { Button } from "../../../ui/Button";
-import { Segments } from "../../../ui/Segments";
+import { SegmentedControl } from "../../../ui/SegmentedControl";
 import { SignaturePreview } from "../SignaturePreview";
 import { DesignPicker } from "./DesignPicker";
 import { DetailFields, SocialFields } from "./DetailFields";
 import { LogoField, PhotoField } from "./PictureFields";
-import { designedSignature, formOf, renderForm } from "./signatureForm";
+import { designedSignature, renderForm, signatureFormOf } from "./signatureForm";
 
 interface DesignerProps {
   identity: Identity;
@@ -21,7 +21,7 @@ interface DesignerProps {
 /** Builds a signature from a form and one of six designs. */
 export function Designer({ identity, onChange, onCustomize, onBlank }: DesignerProps) {
   const t = useT();
-  const [form, setForm] = useState(() => formOf(identity));
+  const [form, setForm] = useState(() => signatureFormOf(identity));
   const { details, design } = form;
   const { html } = useMemo(() => renderForm(form, t), [form, t]);
   /** The form may have changed by the time a picture is ready, so this patches the latest state. */
@@ -79,7 +79,7 @@ function Preview({ html }: { html: string }) {
     <div>
       <div className="flex items-center justify-between pb-2">
         <h3 className="text-sm font-semibold">{t("signature.preview")}</h3>
-        <Segments
+        <SegmentedControl
           label={t("signature.preview")}
           value={ground}
           options={[

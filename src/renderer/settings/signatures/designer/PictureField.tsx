@@ -5,7 +5,7 @@ import { useT } from "../../../i18n/useT";
 import { Button } from "../../../ui/Button";
 import { IconButton } from "../../../ui/IconButton";
 import { Slider } from "../../../ui/Slider";
-import { LIMITS, type PictureKind, shownSize } from "../pictures/pictureSizes";
+import { PICTURE_LIMITS, type PictureKind, shownSize } from "../pictures/pictureSizes";
 
 const SIZES = ["small", "medium", "large"] as const;
 
@@ -24,7 +24,7 @@ interface PictureFieldProps {
 export function PictureField(props: PictureFieldProps) {
   const { kind, label, hint, image, busy, onPick, onChange, children } = props;
   const t = useT();
-  const { presets, smallest, shown } = LIMITS[kind];
+  const { presets, widthMin, sizeMax } = PICTURE_LIMITS[kind];
   const resize = (width: number) => image && onChange({ ...image, ...shownSize(image, width, kind) });
   return (
     <div className="flex min-w-0 flex-col gap-3 rounded-lg border p-3.5">
@@ -55,8 +55,8 @@ export function PictureField(props: PictureFieldProps) {
             <Slider
               label={t("sigb.size")}
               valueText={`${image.width} px`}
-              min={smallest}
-              max={shown.width}
+              min={widthMin}
+              max={sizeMax.width}
               value={image.width}
               onChange={resize}
               className="flex-1"

@@ -1,7 +1,7 @@
 import { useRef, useState } from "react";
 import type { SignatureDetails, SignatureImage } from "../../../../common/records/accounts";
 import { formatNumber } from "../../../format/numbers";
-import { t as now } from "../../../i18n/t";
+import { t as translate } from "../../../i18n/t";
 import { useT } from "../../../i18n/useT";
 import { useStore } from "../../../store/store";
 import { Switch } from "../../../ui/Switch";
@@ -25,7 +25,7 @@ const toast = (text: string) => useStore.getState().showToast(text);
 
 function showPictureSize({ image, bytes }: MadePicture): void {
   const kb = formatNumber(Math.max(1, Math.round(bytes / 1024)));
-  toast(now("sigb.resized", { w: image.naturalWidth, h: image.naturalHeight, kb }));
+  toast(translate("sigb.resized", { w: image.naturalWidth, h: image.naturalHeight, kb }));
 }
 
 /** Picks and prepares pictures. An unusable picture is reported and changes nothing. */
@@ -81,7 +81,7 @@ export function LogoField({ details, isShown, onChange }: FieldProps) {
       if (made.image.darkOnTransparent) {
         const plated = await make(picked.dataUrl, true);
         onChange({ ...plated.image, darkOnTransparent: true });
-        toast(now("sigb.plateAuto"));
+        toast(translate("sigb.plateAuto"));
       } else {
         onChange(made.image);
         showPictureSize(made);

@@ -30,7 +30,7 @@ const EMPTY: SignatureDetails = {
 };
 
 /** The saved form, or a new one prefilled from the identity. */
-export function formOf({ name, email, signatureDetails, signatureDesign }: Identity): SignatureForm {
+export function signatureFormOf({ name, email, signatureDetails, signatureDesign }: Identity): SignatureForm {
   const details = signatureDetails ?? { fullName: name, email };
   const isKnown = signatureDesign && SIGNATURE_DESIGNS.includes(signatureDesign);
   return {
@@ -63,7 +63,7 @@ export function designedSignature(form: SignatureForm, t: Translate): Partial<Id
 /** The design of one address with the name and address of another; null when the first has none. */
 export function designFor(source: Identity, target: Identity, t: Translate): Partial<Identity> | null {
   if (source.signatureMode !== "designer" || !source.signatureDetails || !source.signatureDesign) return null;
-  const { details, design } = formOf(source);
+  const { details, design } = signatureFormOf(source);
   return designedSignature(
     { design, details: { ...details, fullName: target.name, email: target.email } },
     t,

@@ -9,45 +9,45 @@ export interface Size {
 
 interface Limits {
   /** The largest box it is shown in. */
-  shown: Size;
+  sizeMax: Size;
   /** The widths offered as buttons. */
   presets: { small: number; medium: number; large: number };
-  smallest: number;
+  widthMin: number;
 }
 
 /** In pixels, as displayed in the mail. */
-export const LIMITS: Record<PictureKind, Limits> = {
+export const PICTURE_LIMITS: Record<PictureKind, Limits> = {
   logo: {
-    shown: { width: 300, height: 100 },
+    sizeMax: { width: 300, height: 100 },
     presets: { small: 120, medium: 180, large: 260 },
-    smallest: 48,
+    widthMin: 48,
   },
-  photo: { shown: { width: 96, height: 96 }, presets: { small: 64, medium: 80, large: 96 }, smallest: 48 },
+  photo: { sizeMax: { width: 96, height: 96 }, presets: { small: 64, medium: 80, large: 96 }, widthMin: 48 },
 };
 
 /** Stored pixels per displayed pixel, so that a picture is sharp on every screen. */
 const SHARPNESS = 2;
 const SHRINK = 0.85;
 
-const whole = (length: number) => Math.max(1, Math.round(length));
+const toWholePixels = (length: number) => Math.max(1, Math.round(length));
 
 /** The size to store a picture at: a logo keeps its shape, a photo becomes a square, and neither grows. */
 export function storedSize(natural: Size, kind: PictureKind): Size {
-  const { shown } = LIMITS[kind];
-  const widest = shown.width * SHARPNESS;
-  const highest = shown.height * SHARPNESS;
+  const { sizeMax } = PICTURE_LIMITS[kind];
+  const widest = sizeMax.width * SHARPNESS;
+  const highest = sizeMax.height * SHARPNESS;
   if (kind === "photo") {
-    const side = whole(Math.min(natural.width, natural.height, widest));
+    const side = toWholePixels(Math.min(natural.width, natural.height, widest));
     return { width: side, height: side };
   }
   const scale = Math.min(1, widest / natural.width, highest / natural.height);
-  return { width: whole(natural.width * scale), height: whole(natural.height * scale) };
+  return { width: toWholePixels(natural.width * scale), height: toWholePixels(natural.height * scale) };
 }
 
 /** The next size to try when a picture has too many bytes; null if it would lose too much detail. */
 export function smallerSize({ width, height }: Size, kind: PictureKind): Size | null {
-  const floor = Math.round(LIMITS[kind].presets.small * 1.25);
-  const next = { width: whole(width * SHRINK), height: whole(height * SHRINK) };
+  const floor = Math.round(PICTURE_LIMITS[kind].presets.small * 1.25);
+  const next = { width: toWholePixels(width * SHRINK), height: toWholePixels(height * SHRINK) };
   return Math.max(next.width, next.height) < floor ? null : next;
 }
 
@@ -57,11 +57,11 @@ export function shownSize(
   wanted: number,
   kind: PictureKind,
 ): Size {
-  const { shown, smallest } = LIMITS[kind];
+  const { sizeMax, widthMin } = PICTURE_LIMITS[kind];
   const ratio = stored.naturalHeight / stored.naturalWidth;
   const sharp = Math.floor(stored.naturalWidth / SHARPNESS);
-  const widest = Math.min(shown.width, sharp >= smallest ? sharp : stored.naturalWidth);
-  const width = Math.min(Math.max(wanted, smallest), widest);
-  const height = Math.min(width * ratio, shown.height);
-  return { width: whole(height / ratio), height: whole(height) };
+  const widest = Math.min(sizeMax.width, sharp >= widthMin ? sharp : stored.naturalWidth);
+  const width = Math.min(Math.max(wanted, widthMin), widest);
+  const height = Math.min(width * ratio, sizeMax.height);
+  return { width: toWholePixels(height / ratio), height: toWholePixels(height) };
 }

@@ -1,10 +1,17 @@
 import type { SignatureImage } from "../../../../common/records/accounts";
 import { blobToDataUrl, dataUrlToBlob } from "../../../compose/files/dataUrl";
-import { decode, encode } from "../../../compose/files/drawing";
+import { decodePicture, encodePicture } from "../../../compose/files/drawing";
 import { INLINE_TYPES } from "../../../compose/files/inlineImage";
 import { t } from "../../../i18n/t";
 import { useStore } from "../../../store/store";
-import { LIMITS, type PictureKind, type Size, shownSize, smallerSize, storedSize } from "./pictureSizes";
+import {
+  PICTURE_LIMITS,
+  type PictureKind,
+  type Size,
+  shownSize,
+  smallerSize,
+  storedSize,
+} from "./pictureSizes";
 
 /** Kept small because the picture is sent with every mail. */
 const TARGET_BYTES = 50 * 1024;
@@ -48,12 +55,12 @@ export interface MadePicture {
 export async function makeSignaturePicture(
   source: string,
   kind: PictureKind,
-  { alt, width = LIMITS[kind].presets.medium, plate = false }: PictureOptions,
+  { alt, width = PICTURE_LIMITS[kind].presets.medium, plate = false }: PictureOptions,
 ): Promise<MadePicture> {
   const file = dataUrlToBlob(source);
   if (!file || !INLINE_TYPES.includes(file.type.toLowerCase())) throw new PictureRefused("notImage");
   if (file.size > INPUT_BYTES_MAX) throw new PictureRefused("tooBig");
-  const picture = await decode(file);
+  const picture = await decodePicture(file);
   if (!picture) throw new PictureRefused("unreadable");
   try {
     const { best, size, isDark } = await compressPicture(picture, kind, plate);
@@ -76,8 +83,8 @@ async function compressPicture(picture: ImageBitmap, kind: PictureKind, plate: b
   while (true) {
     for (const quality of [null, ...qualities]) {
       const blob = await (quality === null
-        ? encode(drawn, "image/png")
-        : encode(drawn, "image/jpeg", quality));
+        ? encodePicture(drawn, "image/png")
+        : encodePicture(drawn, "image/jpeg", quality));
       if (!found || blob.size < found.best.size) found = { best: blob, size, isDark };
       if (blob.size <= TARGET_BYTES) return { best: blob, size, isDark };
     }

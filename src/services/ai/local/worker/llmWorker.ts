@@ -27,7 +27,7 @@ function enqueue(job: () => Promise<unknown>): void {
 async function load(request: ModelLoad): Promise<LoadedChat> {
   const { modelPath } = request;
   try {
-    const chat = await models.chat(request);
+    const chat = await models.loadChat(request);
     announce("running", modelPath);
     return chat;
   } catch (error) {

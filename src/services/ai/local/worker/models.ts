@@ -25,7 +25,7 @@ interface LoadedEmbedder {
 
 const CONTEXT_TOKENS_MIN = 2048;
 const EMBED_CONTEXT = 2048;
-const EMBED_TOKENS = 1900;
+const EMBED_TOKENS_MAX = 1900;
 
 export const engineThreads = (processors: number) => Math.max(2, Math.min(8, Math.floor(processors / 2)));
 const threads = engineThreads(availableParallelism());
@@ -59,22 +59,22 @@ export class Models {
     return [...chats, { path, kind: "embed", bytes: model.size, contextTokens: EMBED_CONTEXT }];
   }
 
-  async chat(load: ModelLoad): Promise<LoadedChat> {
-    const { modelPath, gpu, keep } = load;
+  async loadChat(load: ModelLoad): Promise<LoadedChat> {
+    const { modelPath, gpu, chatModelsMax } = load;
     const loaded = this.chats.get(modelPath);
     if (loaded) {
       loaded.usedAt = Date.now();
       return loaded;
     }
     this.onLoading(modelPath);
-    await this.makeRoom(Math.max(1, Math.min(2, keep || 1)));
-    let chat = await openChat(await this.getEngine(gpu), load);
-    if (this.backend === "vulkan" && !(await isSane(chat))) {
-      await freeChat(chat);
-      chat = await openChat(await this.resetToCpu(), load);
+    await this.makeRoom(Math.max(1, Math.min(2, chatModelsMax || 1)));
+    let loadChat = await openChat(await this.getEngine(gpu), load);
+    if (this.backend === "vulkan" && !(await isSane(loadChat))) {
+      await freeChat(loadChat);
+      loadChat = await openChat(await this.resetToCpu(), load);
     }
-    this.chats.set(modelPath, chat);
-    return chat;
+    this.chats.set(modelPath, loadChat);
+    return loadChat;
   }
 
   private async makeRoom(keep: number): Promise<void> {
@@ -90,7 +90,7 @@ export class Models {
     const vectors: number[][] = [];
     let tokens = 0;
     for (const text of texts) {
-      const start = model.tokenize(text).slice(0, EMBED_TOKENS);
+      const start = model.tokenize(text).slice(0, EMBED_TOKENS_MAX);
       tokens += start.length;
       vectors.push([...(await context.getEmbeddingFor(start)).vector]);
     }
@@ -137,7 +137,7 @@ export class Models {
 
   /** For the rest of this process. */
   private async resetToCpu(): Promise<Llama> {
-    for (const chat of this.chats.values()) await freeChat(chat);
+    for (const loadChat of this.chats.values()) await freeChat(loadChat);
     this.chats.clear();
     await this.freeEmbedder();
     await free(this.engine);

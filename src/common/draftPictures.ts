@@ -1,0 +1,22 @@
+import type { Draft } from "./records/drafts";
+
+/** An embedded picture, which a draft refers to by its blob URL in the window's page. */
+const BLOB_PICTURE = /(<img\b[^>]*?\ssrc=")(blob:[^"]+)/gi;
+
+/** The pictures as data URLs, by the blob URLs that the draft uses. */
+export type DraftPictures = ReadonlyMap<string, string>;
+
+export function listPictureUrls(html: string): string[] {
+  return [...html.matchAll(BLOB_PICTURE)].map(([, , address]) => address!);
+}
+
+/** The HTML with the pictures themselves in place of their addresses. */
+export function embedPictures(html: string, dataUrlOf: (address: string) => string): string {
+  return html.replace(BLOB_PICTURE, (_, start: string, address: string) => start + dataUrlOf(address));
+}
+
+/** The draft ready for sending, with its pictures embedded in the HTML. */
+export function embedDraftPictures(draft: Draft, pictures: DraftPictures): Draft {
+  if (pictures.size === 0) return draft;
+  return { ...draft, html: embedPictures(draft.html, (name) => pictures.get(name) ?? name) };
+}

@@ -1,0 +1,96 @@
+import { existsSync } from "node:fs";
+import type { RewrittenPaths } from "../mail/storedPaths";
+
+export const LEGACY_APP_FOLDER = "RU47 Dure";
+export const APP_FOLDER = "Nuvelo Mail";
+
+/** A folder of the former product, and where its content is now. */
+interface FolderMove {
+  from: string;
+  to: string;
+}
+
+const slashed = (path: string) => path.replace(/\\/g, "/");
+/** The form in which paths are compared. */
+const norm = (path: string) => slashed(path).replace(/\/+$/, "").toLowerCase();
+
+export function legacyRootMoves(folders: {
+  oldUserData: string;
+  userData: string;
+  localAppData?: string;
+}): FolderMove[] {
+  const moves = [{ from: folders.oldUserData, to: folders.userData }];
+  if (folders.localAppData) {
+    const inLocal = (name: string) => joinPath(folders.localAppData ?? "", name);
+    moves.push({ from: inLocal(LEGACY_APP_FOLDER), to: inLocal(APP_FOLDER) });
+  }
+  return moves.filter((move) => norm(move.from) !== norm(move.to));
+}
+
+/** Maps a stored path to its new location; null when it isn't in a former folder. */
+export function mapLegacyPrefix(path: string, moves: readonly FolderMove[]): string | null {
+  if (path === "") return null;
+  for (const { from, to } of moves) {
+    const root = slashed(from).replace(/\/+$/, "");
+    const inside = slashed(path);
+    if (norm(path) !== norm(from) && !inside.toLowerCase().startsWith(`${root.toLowerCase()}/`)) continue;
+    return joinPath(to, inside.slice(root.length));
+  }
+  return null;
+}
+
+/** Joins in the target path's style, which may differ from this machine's. */
+function joinPath(folder: string, rest: string): string {
+  const separator = folder.includes("\\") || !folder.includes("/") ? "\\" : "/";
+  const tail = rest.replace(/^\/+/, "").replaceAll("/", separator);
+  return tail === "" ? folder : `${folder.replace(/[\\/]+$/, "")}${separator}${tail}`;
+}
+
+/** The path to read a file from: the stored one, unless the file has moved away from it. */
+export function remapLegacyPath(path: string, moves: readonly FolderMove[]): string {
+  const mapped = mapLegacyPrefix(path, moves);
+  return mapped !== null && !existsSync(path) && existsSync(mapped) ? mapped : path;
+}
+
+export function legacyLikePatterns(moves: readonly FolderMove[]): string[] {
+  return [...new Set(moves.map(({ from }) => `%${slashed(from).replace(/\/+$/, "").split("/").at(-1)}%`))];
+}
+
+interface PathStore {
+  rewriteStoredPaths(mapping: (path: string) => string | null, options: { like: string[] }): RewrittenPaths;
+}
+
+/** Points stored paths into the current folders; a file that is still in its old place keeps its path. */
+export function repairLegacyPaths(store: PathStore, moves: readonly FolderMove[]): RewrittenPaths {
+  if (moves.length === 0) return { attachments: 0, drafts: 0, plugins: 0 };
+  return store.rewriteStoredPaths(
+    (path) => {
+      const mapped = mapLegacyPrefix(path, moves);
+      return mapped !== null && existsSync(path) && !existsSync(mapped) ? null : mapped;
+    },
+    { like: legacyLikePatterns(moves) },
+  );
+}
+
+/**
+ * Whether any draft still has a file in a folder of compose files. `paths` holds the attachment paths of all
+ * drafts; a value that isn't a string marks an unreadable draft, in which case every folder is kept.
+ */
+export function composeDirInUse(
+  folder: string,
+  name: string,
+  paths: readonly unknown[],
+  remap: (path: string) => string = (path) => path,
+): boolean {
+  return paths.some((path) => {
+    if (path === undefined || path === null || path === "") return false;
+    if (typeof path !== "string") return true;
+    const [, named] = /(?:^|\/)compose-files\/([^/]+)\//.exec(norm(path)) ?? [];
+    if (named === name.toLowerCase()) return true;
+    try {
+      return norm(remap(path)).replace(/\/[^/]*$/, "") === norm(folder);
+    } catch {
+      return true;
+    }
+  });
+}

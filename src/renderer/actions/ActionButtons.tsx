@@ -1,0 +1,77 @@
+import { Ellipsis, Puzzle } from "lucide-react";
+import { useT } from "../i18n/useT";
+import { useStore } from "../store/store";
+import { Button } from "../ui/Button";
+import { IconButton } from "../ui/IconButton";
+import { type ActionTarget, actionLabel, type MailAction, useAddedActions } from "./action";
+
+interface ActionButtonsProps {
+  actions: readonly MailAction[];
+  /** The messages that the toolbar acts on. */
+  target: ActionTarget;
+}
+
+/** A toolbar's buttons: one for each action that applies to its messages. */
+export function ActionButtons({ actions, target }: ActionButtonsProps) {
+  const t = useT();
+  return actions
+    .filter(({ when }) => when?.(target) ?? true)
+    .map((action) => <ActionButton key={actionLabel(action, t)} action={action} target={target} />);
+}
+
+/** Toolbar buttons added by other features. */
+export function AddedActionButtons({
+  place,
+  target,
+}: {
+  place: "reader" | "selection";
+  target: ActionTarget;
+}) {
+  return <ActionButtons actions={useAddedActions(place)} target={target} />;
+}
+
+/** Opens the menu of all actions for the given messages. */
+export function MoreActions({ ids }: { ids: string[] }) {
+  const t = useT();
+  return (
+    <IconButton
+      icon={Ellipsis}
+      label={t("list.more")}
+      onClick={({ currentTarget: opener }) => {
+        const { menu, openMenu, closeMenu } = useStore.getState();
+        const { left, bottom } = opener.getBoundingClientRect();
+        if (menu?.opener === opener) closeMenu();
+        else openMenu({ ids, x: left, y: bottom + 4, opener });
+      }}
+    />
+  );
+}
+
+function ActionButton({ action, target }: { action: MailAction; target: ActionTarget }) {
+  const t = useT();
+  const { tip, icon = Puzzle, showsLabel, isToggledOn, ignoreDoubleClick, run } = action;
+  const name = actionLabel(action, t);
+  const isOn = isToggledOn?.(target);
+  if (showsLabel) {
+    return (
+      <Button
+        variant="quiet"
+        size="sm"
+        data-ignore-double-click={ignoreDoubleClick}
+        onClick={() => run(target)}
+      >
+        {name}
+      </Button>
+    );
+  }
+  return (
+    <IconButton
+      icon={icon}
+      label={tip ? t(tip) : name}
+      aria-pressed={isOn}
+      iconClass={isOn ? "fill-current text-star" : ""}
+      data-ignore-double-click={ignoreDoubleClick}
+      onClick={() => run(target)}
+    />
+  );
+}

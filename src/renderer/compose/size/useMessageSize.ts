@@ -1,0 +1,109 @@
+import { useEffect, useMemo, useRef, useState } from "react";
+import { formatSize } from "../../../common/messageSize";
+import type { Draft, DraftAttachment } from "../../../common/records/drafts";
+import type { SizeLimit } from "../../../common/records/sync";
+import { useT } from "../../i18n/useT";
+import { useStore } from "../../store/store";
+import type { OpenDraft } from "../OpenDraft";
+import { shrinkPictures } from "./shrinkPictures";
+import { knownSize, largestAttachment, sizeState } from "./sizeState";
+
+/** The sending account's size limit; the core refines it in the background. */
+function useSizeLimit(accountId: string): SizeLimit | null {
+  const [known, setKnown] = useState<{ accountId: string; limit: SizeLimit } | null>(null);
+  useEffect(() => {
+    /** Cleared when an event arrives, since an answer that comes after it is out of date. */
+    let isAwaited = true;
+    const take = (limit: SizeLimit | null) => setKnown(limit && { accountId, limit });
+    const response = (limit: SizeLimit | null) => {
+      if (isAwaited) take(limit);
+    };
+    const stop = mail.on("compose:limit", (news) => {
+      if (news.accountId !== accountId) return;
+      isAwaited = false;
+      take(news.limit);
+    });
+    mail.compose.sizeLimit(accountId).then(response, () => response(null));
+    return () => {
+      isAwaited = false;
+      stop();
+    };
+  }, [accountId]);
+  return known?.accountId === accountId ? known.limit : null;
+}
+
+/** Measures the attachments whose size isn't known yet. */
+function useFileSizes(draft: OpenDraft, attachments: readonly DraftAttachment[]): void {
+  useEffect(() => {
+    const unknown = attachments.filter((file) => file.path && knownSize(file) === null);
+    const paths = unknown.map(({ path }) => path!);
+    if (paths.length === 0) return;
+    mail.compose.fileSizes(paths).then(
+      (sizes) => {
+        const found = new Map(paths.map((path, i) => [path, sizes[i] ?? 0]));
+        const measured = draft.current.attachments.map((file) => {
+          const size = file.path && knownSize(file) === null ? found.get(file.path) : undefined;
+          return size === undefined ? file : { ...file, size };
+        });
+        draft.patchWithoutSaving({ attachments: measured });
+      },
+      () => {},
+    );
+  }, [draft, attachments]);
+}
+
+export function useMessageSize(draft: OpenDraft, { accountId, html, text, attachments }: Draft) {
+  const t = useT();
+  const limit = useSizeLimit(accountId);
+  const [shrinking, setShrinking] = useState(false);
+  const busy = useRef(false);
+  const state = useMemo(
+    () => sizeState({ html, text, attachments }, limit),
+    [html, text, attachments, limit],
+  );
+  useFileSizes(draft, attachments);
+
+  const total = () => formatSize(sizeState(draft.current, limit).estimate.total);
+  const toast = (message: string) => useStore.getState().showToast(message);
+
+  function removeLargest(): void {
+    const { current } = draft;
+    const position = largestAttachment(sizeState(current, limit).estimate);
+    const removed = current.attachments[position];
+    if (!removed) return;
+    draft.patch({ attachments: current.attachments.toSpliced(position, 1) });
+    const size = formatSize(knownSize(removed) ?? 0);
+    toast(t("size.removed", { name: removed.filename, size, total: total() }));
+  }
+
+  async function shrink(): Promise<void> {
+    if (busy.current) return;
+    busy.current = true;
+    setShrinking(true);
+    try {
+      const before = draft.current.attachments;
+      const result = await shrinkPictures(before);
+      // Attachments may have been added or removed meanwhile, so replace only those that were shrunk.
+      const smaller = new Map(
+        before.flatMap(({ path }, i) => {
+          const file = result.attachments[i]!;
+          return path && file.path !== path ? [[path, file] as const] : [];
+        }),
+      );
+      const entry = draft.findInStore();
+      if (!entry) return;
+      if (smaller.size > 0) {
+        draft.patch({ attachments: entry.attachments.map((file) => smaller.get(file.path ?? "") ?? file) });
+      }
+      const saved = formatSize(result.saved);
+      if (result.replaced > 0) toast(t("size.shrunk", { saved, total: total() }));
+      else toast(t(result.failed > 0 ? "size.shrinkFailed" : "size.shrinkNothing"));
+    } finally {
+      busy.current = false;
+      setShrinking(false);
+    }
+  }
+
+  return { limit, state, shrinking, shrink, removeLargest };
+}
+export type MessageSize = ReturnType<typeof useMessageSize>;

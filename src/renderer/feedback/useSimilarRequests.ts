@@ -1,0 +1,43 @@
+import { useEffect, useState } from "react";
+import type { FeatureRequestItem } from "../../common/records/reports";
+import { featureRequests } from "./featureRequests";
+
+const DEBOUNCE_MS = 300;
+export const TITLE_MIN = 4;
+
+/** Finds requests similar to the one being written, to avoid duplicates. */
+export function useSimilarRequests(title: string, isDuplicate: boolean) {
+  const [similar, setSimilar] = useState<FeatureRequestItem[]>([]);
+  const [voting, setVoting] = useState<ReadonlySet<string>>(new Set());
+  const wanted = title.trim();
+
+  useEffect(() => {
+    // Keep showing the duplicate that the board reported.
+    if (isDuplicate) return;
+    if (wanted.length < TITLE_MIN) return setSimilar([]);
+    let current = true;
+    const timer = setTimeout(() => {
+      featureRequests.similar(wanted).then(
+        (found) => current && setSimilar(found),
+        () => {},
+      );
+    }, DEBOUNCE_MS);
+    return () => {
+      current = false;
+      clearTimeout(timer);
+    };
+  }, [wanted, isDuplicate]);
+
+  /** Adds or withdraws the user's vote. */
+  async function vote({ id, voted }: FeatureRequestItem): Promise<void> {
+    setVoting((ids) => new Set(ids).add(id));
+    try {
+      const now = await (voted ? featureRequests.unvote(id) : featureRequests.vote(id));
+      setSimilar((list) => list.map((item) => (item.id === id ? { ...item, ...now } : item)));
+    } finally {
+      setVoting((ids) => new Set([...ids].filter((other) => other !== id)));
+    }
+  }
+
+  return { similar, setSimilar, voting, vote };
+}

@@ -1,0 +1,123 @@
+import {
+  BellRing,
+  Bug,
+  CheckCheck,
+  Download,
+  FlaskConical,
+  Image,
+  Inbox,
+  KeyRound,
+  Leaf,
+  ListChecks,
+  type LucideIcon,
+  MailOpen,
+  MessagesSquare,
+  Send,
+  ShieldMinus,
+  Sparkles,
+  Trash2,
+} from "lucide-react";
+import type { WhatsNewSeen, WhatsNewStatus } from "../../common/records/shell";
+
+interface Feature {
+  /** Also the middle part of its catalogue keys. */
+  id: string;
+  version: string;
+  /** Its page in the manual. */
+  help: string;
+  icon: LucideIcon;
+  /** Listed before the other features in "What's new". */
+  popup?: boolean;
+  /** Shown at the top of "What's new", with an illustration. */
+  announcement?: boolean;
+}
+
+/** The features added in each version, oldest first. */
+export const FEATURES = [
+  { id: "updates", version: "0.1.13", help: "updates", popup: true, icon: Download },
+  { id: "unread", version: "0.1.13", help: "unread", popup: true, icon: MailOpen },
+  { id: "readTracking", version: "0.1.13", help: "read-tracking", popup: true, icon: CheckCheck },
+  { id: "selectAll", version: "0.1.13", help: "select-all", icon: ListChecks },
+  { id: "blockSender", version: "0.1.13", help: "block-sender", popup: true, icon: ShieldMinus },
+  { id: "inboxTabs", version: "0.1.13", help: "inbox-tabs", icon: Inbox },
+  { id: "notifications", version: "0.1.13", help: "notifications", popup: true, icon: BellRing },
+  { id: "signInCodes", version: "0.1.13", help: "sign-in-codes", popup: true, icon: KeyRound },
+  { id: "trashSpam", version: "0.1.15", help: "trash-spam", popup: true, icon: Trash2 },
+  { id: "autoUpdates", version: "0.1.15", help: "updates", popup: true, icon: Download },
+  { id: "earlyUpdates", version: "0.1.15", help: "updates", icon: FlaskConical },
+  { id: "reportProblem", version: "0.1.15", help: "report-a-problem", popup: true, icon: Bug },
+  { id: "pictureSize", version: "0.1.16", help: "picture-size", popup: true, icon: Image },
+  {
+    id: "kestroVandu",
+    version: "0.1.17",
+    help: "kestro-vandu",
+    popup: true,
+    announcement: true,
+    icon: Sparkles,
+  },
+  { id: "picturesBack", version: "0.1.18", help: "kestro-vandu", icon: Image },
+  { id: "sentRecipients", version: "0.1.19", help: "sent-mail", popup: true, icon: Send },
+  { id: "conversations", version: "0.1.20", help: "conversations", popup: true, icon: MessagesSquare },
+  { id: "calmerLook", version: "0.1.21", help: "calmer-look", popup: true, icon: Leaf },
+] as const satisfies Feature[];
+
+export type NewFeature = (typeof FEATURES)[number];
+
+/** Assumed for installations that were in use before seen features were recorded. */
+const BASELINE: WhatsNewSeen = { version: "0.1.12", ids: [] };
+const ROWS_MAX = 6;
+
+const numbers = (version: string) =>
+  /^\s*v?(\d+)\.(\d+)\.(\d+)/.exec(version)?.slice(1).map(Number) ?? [0, 0, 0];
+
+/** Compares major, minor and patch only: a pre-release has the same features as its release. */
+function byVersion(a: string, b: string): number {
+  const [first, second] = [numbers(a), numbers(b)];
+  const at = first.findIndex((number, part) => number !== second[part]);
+  return at < 0 ? 0 : first[at]! - second[at]!;
+}
+
+const newestOf = (versions: readonly string[]) => versions.toSorted(byVersion).at(-1)!;
+const NEWEST = newestOf(FEATURES.map(({ version }) => version));
+const EVERYTHING: WhatsNewSeen = { version: NEWEST, ids: FEATURES.map(({ id }) => id) };
+
+interface News {
+  rows: NewFeature[];
+  version: string;
+  /** The state to store once the news is closed; it includes the features that didn't fit. */
+  seen: WhatsNewSeen;
+}
+
+/**
+ * `news` is what to show. `first` is what to store at once if nothing was stored yet; for a new user, every
+ * feature counts as seen.
+ */
+export function newsFor({ seen: stored, install }: WhatsNewStatus): {
+  initialSeen: WhatsNewSeen | null;
+  news: News | null;
+} {
+  const seen = stored ?? (install === "upgrade" ? BASELINE : EVERYTHING);
+  const initialSeen = stored ? null : seen;
+  const unseen = FEATURES.filter(
+    ({ id, version }) => byVersion(version, seen.version) > 0 && !seen.ids.includes(id),
+  );
+  if (unseen.length === 0) return { initialSeen, news: null };
+  const isHighlight = (feature: Feature) => feature.popup === true;
+  const newestFirst = unseen.toSorted((a, b) => byVersion(b.version, a.version));
+  const rows = [
+    ...newestFirst.filter(isHighlight),
+    ...newestFirst.filter((feature) => !isHighlight(feature)),
+  ].slice(0, ROWS_MAX);
+  const version = newestOf(unseen.map((feature) => feature.version));
+  const ids = [...new Set([...seen.ids, ...unseen.map(({ id }) => id)])];
+  return { initialSeen, news: { rows, version, seen: { version: newestOf([seen.version, version]), ids } } };
+}
+
+/** All features, newest version first. */
+export function featuresByVersion(): { version: string; features: NewFeature[] }[] {
+  const versions = [...new Set(FEATURES.map(({ version }) => version))].toSorted(byVersion).reverse();
+  return versions.map((version) => ({
+    version,
+    features: FEATURES.filter((feature) => feature.version === version),
+  }));
+}

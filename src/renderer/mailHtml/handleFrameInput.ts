@@ -1,0 +1,90 @@
+import { showFailure } from "../toasts/showFailure";
+import { pressedKey } from "../ui/pressedKey";
+import { restoreColoursForCopy } from "./adaptForDark";
+import { pillAt } from "./foldMarkup";
+import { canOpenLink, isMisleadingLink } from "./links";
+import type { WrittenFrame } from "./mailFrames";
+
+export interface SuspiciousLink {
+  text: string;
+  href: string;
+}
+
+interface FrameHandlers {
+  onInteract(): void;
+  onToggleQuote(): void;
+  /** Called for a link that shows one site and opens another. */
+  onSuspiciousLink(link: SuspiciousLink): void;
+}
+
+/**
+ * Handles all user input in a mail, so that its content never acts on its own. Returns a function that stops
+ * this.
+ */
+export function handleFrameInput(
+  { element, doc, token }: WrittenFrame,
+  { onInteract, onToggleQuote, onSuspiciousLink }: FrameHandlers,
+): () => void {
+  const press = () => {
+    // The page's menus close on a click outside them, but clicks in the frame don't reach the page.
+    element.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
+    element.dispatchEvent(new MouseEvent("mousedown", { bubbles: true }));
+    onInteract();
+  };
+  const key = (event: KeyboardEvent) => {
+    if (event.key === '"' && !event.ctrlKey && !event.metaKey && !event.altKey) {
+      event.preventDefault();
+      onInteract();
+      onToggleQuote();
+    } else if (!isForText(event)) {
+      // Forward the key, so that the page's shortcuts also work inside the frame.
+      const same = new KeyboardEvent(event.type, event);
+      if (!element.dispatchEvent(same)) event.preventDefault();
+    }
+  };
+  const click = (event: MouseEvent) => {
+    const target = event.target as Element;
+    const link = target.closest("a");
+    const onPill = pillAt(target, token) !== null;
+    if (!link && !onPill) return;
+    event.preventDefault();
+    // Ignore the second click of a double click: the first may have opened this mail in place of the list.
+    if (event.detail > 1) return;
+    if (onPill && event.button === 0) onToggleQuote();
+    else if (link && event.button < 2) openMailLink(link, onSuspiciousLink);
+  };
+  /**
+   * Dragged HTML already has the dark page's colours, which are unreadable elsewhere, so drag only the text.
+   */
+  const drag = ({ dataTransfer }: DragEvent) => {
+    const isText = dataTransfer?.types.includes("text/uri-list") === false;
+    if (isText && element.dataset.dark === "adapted") dataTransfer.clearData("text/html");
+  };
+  const ended = new AbortController();
+  const { signal } = ended;
+  doc.addEventListener("pointerdown", press, { signal });
+  doc.addEventListener("keydown", key, { signal });
+  doc.addEventListener("click", click, { signal });
+  doc.addEventListener("dragstart", drag, { signal });
+  doc.addEventListener("copy", () => restoreColoursForCopy(doc), { signal });
+  // A middle click would open the address in a window of its own, past every check.
+  doc.addEventListener("auxclick", click, { signal });
+  return () => ended.abort();
+}
+
+/** Whether a key has a meaning in the text itself: selecting, copying, going through its links and opening them. */
+function isForText(event: KeyboardEvent): boolean {
+  const { key, target, shiftKey, ctrlKey, metaKey } = event;
+  if (ctrlKey || metaKey) return pressedKey(event).toLowerCase() !== "k";
+  if (key === "Tab" || (shiftKey && /^(?:Arrow|Page|Home|End)/.test(key))) return true;
+  return (key === "Enter" || key === " ") && (target as Element).closest("a, button, summary") !== null;
+}
+
+function openMailLink(link: HTMLAnchorElement, onSuspiciousLink: FrameHandlers["onSuspiciousLink"]): void {
+  const href = link.getAttribute("href") ?? "";
+  if (!canOpenLink(href)) return;
+  // biome-ignore lint/performance/useDomNodeTextContent: hidden text is not part of what the user clicks on
+  const text = link.innerText.trim();
+  if (isMisleadingLink(text, href)) onSuspiciousLink({ text, href });
+  else mail.shell.openExternal(href).catch(showFailure);
+}

@@ -1,0 +1,21 @@
+import type { Locale } from "../../common/i18n/catalogue";
+import type { MessageKey } from "../../common/i18n/english";
+import { type PluginPermission, permissionLabel } from "../../common/plugins/permissions";
+import type { LocalizedTexts } from "../../common/records/plugins";
+import type { Translate } from "../i18n/useT";
+
+interface Described {
+  name: string;
+  description?: string;
+  localized?: LocalizedTexts;
+}
+
+/** The name in the window's language, if the plug-in has a translation. */
+export const nameOfPlugin = ({ name, localized }: Described, locale: Locale): string =>
+  (locale === "th" && localized?.th?.name) || name;
+
+export const descriptionOfPlugin = ({ description, localized }: Described, locale: Locale): string =>
+  (locale === "th" && localized?.th?.description) || description || "";
+
+export const labelOfPermission = (t: Translate, permission: PluginPermission): string =>
+  permissionLabel((key) => t(key as MessageKey), permission);

@@ -1,0 +1,32 @@
+import { pluginFileUrl } from "../../../common/plugins/pluginUrls";
+import type { PluginButton, PluginRecord } from "../../../common/records/plugins";
+import { useLocale } from "../../i18n/useT";
+import { useActivePlugins } from "../pluginStore";
+import { nameOfPlugin } from "../pluginTexts";
+
+export interface OfferedButton {
+  key: string;
+  pluginId: string;
+  command: string;
+  /** The plug-in's name. */
+  name: string;
+  title: string;
+  icon?: string;
+}
+
+/** The actions that the active plug-ins offer in one place in the window. */
+export function usePluginButtons(
+  entriesOf: (points: PluginRecord["manifest"]["extensionPoints"]) => PluginButton[] | undefined,
+): OfferedButton[] {
+  const locale = useLocale();
+  return useActivePlugins().flatMap(({ id, manifest }) =>
+    (entriesOf(manifest.extensionPoints) ?? []).map(({ title, command, icon }, position) => ({
+      key: `${id}:${position}`,
+      pluginId: id,
+      command,
+      name: nameOfPlugin(manifest, locale),
+      title,
+      icon: icon && pluginFileUrl(id, icon),
+    })),
+  );
+}

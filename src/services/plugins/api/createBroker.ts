@@ -1,0 +1,69 @@
+import { appendFileSync } from "node:fs";
+import type { EngineContext } from "../../../engine/context";
+import type { PluginAccount } from "../account/account";
+import type { PluginFailures } from "../host/failures";
+import type { Hooks } from "../host/hooks";
+import type { InstalledPlugins } from "../host/installed";
+import type { PluginDependencies, PluginSettings } from "../options";
+import { parseTestServers } from "../testServers";
+import { aiMethods } from "./ai";
+import { Broker } from "./broker";
+import { composeMethods } from "./compose";
+import { DesktopActions } from "./desktopActions";
+import { hostMethods } from "./host";
+import { labelsMethods } from "./labels";
+import { mailMethods } from "./mail";
+import { secretsMethods } from "./secrets";
+import { signInMethods } from "./signIn";
+import { storageMethods } from "./storage";
+import { trackingMethods } from "./tracking";
+import { uiMethods } from "./ui";
+
+interface ApiServices {
+  installed: InstalledPlugins;
+  hooks: Hooks;
+  failures: PluginFailures;
+  account: PluginAccount;
+  onValueChanged(pluginId: string, key: string): void;
+}
+
+/** Everything that plug-ins may call, group by group. */
+export function createBroker(
+  context: EngineContext,
+  settings: PluginSettings,
+  dependencies: PluginDependencies,
+  services: ApiServices,
+): Broker {
+  const { store, secrets, toaster } = context;
+  const { desktop } = context.deps;
+  const { installed, hooks, failures, account, onValueChanged } = services;
+  const { openExternalLog, saveFolder, testServers, allowLoopbackUnsubscribe = false } = settings;
+  const desktopActions = new DesktopActions({
+    dialogs: desktop.dialogs,
+    openUrl(address) {
+      if (openExternalLog) appendFileSync(openExternalLog, `${JSON.stringify({ url: address })}\n`);
+      else desktop.openUrl(address);
+    },
+    notify: (title, body) => toaster.show(title, body),
+    saveFolder: saveFolder ?? null,
+  });
+
+  return new Broker(
+    hostMethods({
+      info: (plugin) => installed.hostInfo(plugin),
+      reportError: (pluginId, text) => failures.record(pluginId, text, "error", true),
+      testServers: testServers ? parseTestServers(testServers) : null,
+    }),
+    storageMethods(store, onValueChanged),
+    secretsMethods(secrets),
+    mailMethods(context, desktopActions, allowLoopbackUnsubscribe),
+    labelsMethods(store, dependencies),
+    trackingMethods(dependencies),
+    composeMethods,
+    uiMethods(desktopActions, (command) => installed.addCommand(command)),
+    aiMethods(dependencies.ai, (plugin, hook, payload, timeoutMs) =>
+      hooks.ask(plugin.id, hook, payload, timeoutMs),
+    ),
+    signInMethods(desktop, account),
+  );
+}

@@ -1,0 +1,173 @@
+import { randomBytes } from "node:crypto";
+import { readFile, stat } from "node:fs/promises";
+import { resolve } from "node:path";
+import { Refusal } from "../../common/codedError";
+import { appVersionSatisfied } from "../../common/plugins/versions";
+import type { InstallPreview, PluginRecord } from "../../common/records/plugins";
+import { SerialQueue } from "../../common/serialQueue";
+import { nowIso } from "../../core/ids";
+import type { Dialogs } from "../../desktop/desktop";
+import type { InstalledPlugins } from "./host/installed";
+import { downloadPackage } from "./package/download";
+import { type LoadedPackage, loadDevPackage, openPackage } from "./package/loadPackage";
+import { MANIFEST_FILE, type ManifestIssue } from "./package/manifest";
+import type { PluginFiles } from "./package/pluginFiles";
+import { readFolder } from "./package/readFolder";
+import { fingerprint } from "./package/signature";
+import type { Catalogue } from "./registry/catalogue";
+import type { RegistryDocuments } from "./registry/documents";
+import type { KillSwitch } from "./registry/killSwitch";
+import { PLUGIN_TRUSTED_KEYS, type TrustedKeys } from "./trust";
+
+const PACKAGE_MAX = 50 * 1024 * 1024;
+
+interface PendingInstall {
+  pkg: LoadedPackage;
+  /** The developer's folder that it is served from. */
+  folder: string | null;
+  isUpdate: boolean;
+}
+
+interface InstallServices {
+  installed: InstalledPlugins;
+  files: PluginFiles;
+  catalogue: Catalogue;
+  documents: RegistryDocuments;
+  killSwitch: KillSwitch;
+  dialogs: Pick<Dialogs, "openFiles" | "openFolder">;
+  trust: TrustedKeys;
+  appVersion: string;
+  /** Throws when the user must sign in first. */
+  requireAccount(): void;
+  developerMode(): boolean;
+}
+
+/**
+ * Installs plug-ins in two steps: the first inspects the plug-in and shows it to the user, the second
+ * installs exactly that. Errors begin with a short code that the window has a text for.
+ */
+export class PluginInstaller {
+  private readonly pending = new Map<string, PendingInstall>();
+  private readonly queue = new SerialQueue();
+
+  constructor(private readonly services: InstallServices) {}
+
+  async inspectPackage(filePath?: string): Promise<InstallPreview | null> {
+    const filters = [{ name: "Nuvelo Mail plugin", extensions: ["nuveloplugin", "zip"] }];
+    const path = filePath ?? (await this.services.dialogs.openFiles({ filters }))[0];
+    if (!path) return null;
+    if ((await stat(path)).size > PACKAGE_MAX) {
+      throw new Refusal("invalid-package", "the file is larger than 50 MB");
+    }
+    return this.inspectBytes(await readFile(path));
+  }
+
+  async inspectCatalog(id: string): Promise<InstallPreview> {
+    const { installed, catalogue, documents, requireAccount } = this.services;
+    const entry = catalogue.find(id);
+    if (!entry) throw new Refusal("not-in-catalog");
+    if (!installed.get(id)) requireAccount();
+    const bytes = await downloadPackage(documents.resolveUrl(entry.download));
+    if ((await fingerprint(bytes)) !== entry.sha256.toLowerCase()) {
+      throw new Refusal("untrusted-package", "the download does not match the catalogue (sha256)");
+    }
+    return this.inspectBytes(bytes, entry);
+  }
+
+  async inspectFolder(folderPath?: string): Promise<InstallPreview | null> {
+    const { dialogs, developerMode } = this.services;
+    if (!developerMode()) throw new Refusal("developer-mode-off");
+    const chosen = folderPath ?? (await dialogs.openFolder({ title: "Load unpacked plugin folder" }));
+    if (!chosen) return null;
+    const folder = resolve(chosen);
+    const files = await readFolder(folder);
+    if (!files.has(MANIFEST_FILE)) throw new Refusal("invalid-package", `plugin.json not found in ${folder}`);
+    const loaded = await loadDevPackage(files, PLUGIN_TRUSTED_KEYS);
+    if (!loaded.ok) throw invalidPackage(loaded);
+    return this.addPending(loaded.pkg, folder);
+  }
+
+  /** One at a time, so that two installations of one plug-in don't delete each other's files. */
+  install(token: string): Promise<PluginRecord> {
+    return this.queue.run(() => this.installNow(token));
+  }
+
+  cancel(token: string): void {
+    this.pending.delete(token);
+  }
+
+  private async inspectBytes(
+    bytes: Buffer,
+    expected?: { id: string; version: string },
+  ): Promise<InstallPreview> {
+    const { installed, killSwitch, trust, appVersion, requireAccount } = this.services;
+    const opened = await openPackage(bytes, trust);
+    if (!opened.ok) throw invalidPackage(opened);
+    const { manifest } = opened.pkg;
+    const { id, version } = manifest;
+    if (expected && (id !== expected.id || version !== expected.version)) {
+      const wanted = `${expected.id} ${expected.version}`;
+      throw new Refusal("invalid-package", `the download is ${id} ${version}, expected ${wanted}`);
+    }
+    if (!appVersionSatisfied(manifest, appVersion)) throw new Refusal("app-too-old", manifest.minAppVersion);
+    const withdrawn = killSwitch.reasonFor(manifest);
+    if (withdrawn !== null) throw new Refusal("revoked", withdrawn);
+    if (!installed.get(id)) requireAccount();
+    return this.addPending(opened.pkg, null);
+  }
+
+  private addPending(pkg: LoadedPackage, folder: string | null): InstallPreview {
+    const { manifest, source, signedBy, warnings } = pkg;
+    const previous = this.services.installed.get(manifest.id);
+    const token = randomBytes(8).toString("hex");
+    this.pending.set(token, { pkg, folder, isUpdate: previous !== null });
+    return {
+      token,
+      manifest,
+      source,
+      signedBy,
+      previousVersion: previous?.version ?? null,
+      addedPermissions: previous
+        ? manifest.permissions.filter((asked) => !previous.granted.includes(asked))
+        : [],
+      warnings,
+    };
+  }
+
+  private async installNow(token: string): Promise<PluginRecord> {
+    const { installed, files, killSwitch, requireAccount } = this.services;
+    const pending = this.pending.get(token);
+    this.pending.delete(token);
+    if (!pending) throw new Refusal("install-expired");
+    const { pkg, folder, isUpdate } = pending;
+    if (!folder && !isUpdate) requireAccount();
+    const { manifest, source, signedBy } = pkg;
+    const { id, version } = manifest;
+    const path = folder ?? (await files.write(id, version, pkg.files));
+    const now = nowIso();
+    const plugin: PluginRecord = {
+      id,
+      version,
+      manifest,
+      granted: manifest.permissions,
+      enabled: true,
+      source,
+      path,
+      signedBy,
+      installedAt: installed.get(id)?.installedAt ?? now,
+      updatedAt: now,
+      killedReason: killSwitch.reasonFor(manifest),
+      lastError: null,
+    };
+    installed.put(plugin);
+    // Leftover files only waste space, so a failure to remove them is just logged.
+    await files.removeOthers(id, path).catch((error) => console.error("[plugins]", error));
+    return plugin;
+  }
+}
+
+function invalidPackage({ error, issues = [] }: { error: string; issues?: ManifestIssue[] }): Refusal {
+  const kind = /^(?:not-signed|unknown-signer):/.test(error) ? "untrusted-package" : "invalid-package";
+  const lines = issues.map(({ path, message }) => `\n${path}: ${message}`);
+  return new Refusal(kind, error + lines.join(""));
+}

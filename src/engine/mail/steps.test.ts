@@ -6,7 +6,7 @@ import { Steps } from "./steps";
 it("reports folders that change at every step only now and then", async () => {
   const told: string[] = [];
   const context = {
-    store: { turnToWrite: nextTurn },
+    store: { waitForWriteTurn: nextTurn },
     deferFolderEvents: (changed: Map<string, string>, work: () => unknown) => {
       for (const folder of ["inbox", "archive"]) changed.set(folder, "me");
       return work();

@@ -35,4 +35,4 @@ test.each<[string | Error, string, boolean]>([
   ["This text is too long for the AI. Select less of it.", ENGLISH["ai.err.tooLong"], false],
   ["", "AI request failed.", false],
   ["no-provider yet", "no-provider yet", true],
-])("%s", (error, message, setup) => expect(say(error)).toEqual({ message, setup }));
+])("%s", (error, message, isFixableOnAiPage) => expect(say(error)).toEqual({ message, isFixableOnAiPage }));

@@ -15,7 +15,7 @@ export function normalizeEmail(raw: string | null | undefined): string | null {
   return at > 0 && text.includes(".", at + 1) ? text : null;
 }
 
-/** Normalised addresses in their order, without repeats or unusable ones. */
+/** The normalised addresses in their original order, without duplicates or invalid ones. */
 export function uniqueEmails(list: readonly string[]): string[] {
   return [...new Set(list.map(normalizeEmail))].filter((email) => email !== null);
 }

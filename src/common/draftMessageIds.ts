@@ -1,6 +1,6 @@
 import type { MessageSummary } from "./records/messages";
 
-/** The domain of the Message-IDs that the program generates; the former product's is still recognised. */
+/** The domain of the Message-IDs that the program generates; the legacy product's domain is still recognised. */
 export const ID_DOMAIN = "nuvelomail";
 const LEGACY_ID_DOMAIN = "zm47mail";
 

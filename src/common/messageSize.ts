@@ -19,20 +19,20 @@ export function base64Size(bytes: number): number {
 
 export function bodySize(html: string, text: string): number {
   let inlineChars = 0;
-  let inlineParts = 0;
+  let inlineBytes = 0;
   for (const match of html.matchAll(DATA_URL_START)) {
     const start = match.index + match[0].length;
     NOT_BASE64.lastIndex = start;
     const end = NOT_BASE64.exec(html)?.index ?? html.length;
     const data = html.slice(start, end).replace(/\s+/g, "");
     inlineChars += end - match.index;
-    inlineParts += base64Size(Math.floor((data.length * 3) / 4)) + PART_HEADER_BYTES;
+    inlineBytes += base64Size(Math.floor((data.length * 3) / 4)) + PART_HEADER_BYTES;
   }
   const htmlChars = Math.max(0, html.length - inlineChars);
   return (
     Math.ceil(htmlChars * QP_FACTOR) +
     Math.ceil(text.length * QP_FACTOR) +
-    inlineParts +
+    inlineBytes +
     2 * PART_HEADER_BYTES
   );
 }

@@ -7,7 +7,7 @@ import { translate } from "../common/i18n/translate";
 import type { Account } from "../common/records/accounts";
 import type { MessageSummary } from "../common/records/messages";
 import type { AppSettings } from "../common/records/settings";
-import type { SendPartial, SendRejection, SentPart, SyncStatus } from "../common/records/sync";
+import type { SendPartial, SendRejection, SentBatch, SyncStatus } from "../common/records/sync";
 import type { TrackedMessage, TrackedRecipient } from "../common/records/tracking";
 import type { AppLock } from "../core/lock/appLock";
 import type { MailDb } from "../core/mailDb";
@@ -42,7 +42,7 @@ export interface EngineDeps {
   /** Maps a stored path under the former product's folders to the file's current location. */
   remapPath?: (path: string) => string;
   oauthClients?: OAuthClients;
-  /** Windows are never see-through. */
+  /** Turns off translucent window backgrounds. */
   noMaterial?: boolean;
   canStartAtLogin?: boolean;
   /** In automated runs nothing appears on the screen. */
@@ -101,7 +101,7 @@ export interface TestOverrides {
   autoDelete?: { delayMs?: number; ageDays?: number; log?: string };
   /** Stores every account's filters on this server. */
   sieve?: { host: string; port: number; security: "tls" | "starttls" | "none" };
-  /** Makes stored mail look like that of an earlier version, undecided and not assessed. */
+  /** Makes stored mail look like that of an earlier version, with no inbox tab and no phishing verdict. */
   legacyMail?: boolean;
   /** Shows the introduction, or "What's new", even in a test. */
   showIntro?: boolean;
@@ -145,7 +145,7 @@ export interface EngineService {
   /** Mail moved to another tab when its body arrived. */
   onTabsReassigned?(accountId: string, changes: CategoryChange[]): void;
   onReadStatusChanged?(tracked: TrackedMessage, recipient: TrackedRecipient): void;
-  onSent?(accountId: string, part: SentPart): void;
+  onSent?(accountId: string, part: SentBatch): void;
   onSendRejected?(accountId: string, rejection: SendRejection): void;
   onSendPartial?(accountId: string, partial: SendPartial): void;
 }

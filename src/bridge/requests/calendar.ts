@@ -1,6 +1,6 @@
-import type { InviteAnswer, InviteResponse } from "../../common/records/calendar";
+import type { InviteResponse, InviteResponseInput } from "../../common/records/calendar";
 
 export interface CalendarRequests {
-  respond(answer: InviteAnswer): { undoUntil: string | null; response: InviteResponse | null };
+  respond(answer: InviteResponseInput): { undoUntil: string | null; response: InviteResponse | null };
   response(accountId: string, uid: string): InviteResponse | null;
 }

@@ -1,13 +1,13 @@
 import type {
-  BoardAnswer,
+  FeatureBoardResult,
   FeatureRequestInput,
   FeatureRequestItem,
   FeatureRequestOutcome,
 } from "../../common/records/reports";
 
 export interface FeedbackRequests {
-  similar(title: string): BoardAnswer<FeatureRequestItem[]>;
-  submit(input: FeatureRequestInput): BoardAnswer<FeatureRequestOutcome>;
-  vote(id: string): BoardAnswer<{ votes: number; voted: boolean }>;
-  unvote(id: string): BoardAnswer<{ votes: number; voted: boolean }>;
+  similar(title: string): FeatureBoardResult<FeatureRequestItem[]>;
+  submit(input: FeatureRequestInput): FeatureBoardResult<FeatureRequestOutcome>;
+  vote(id: string): FeatureBoardResult<{ votes: number; voted: boolean }>;
+  unvote(id: string): FeatureBoardResult<{ votes: number; voted: boolean }>;
 }

@@ -2,12 +2,12 @@ import type {
   ReportInput,
   ReportQueueStatus,
   ReportResult,
-  WindowPicture,
+  WindowScreenshot,
 } from "../../common/records/reports";
 
 export interface ReportsRequests {
   preview(context: string): { token: string; text: string };
-  capture(): WindowPicture | null;
+  capture(): WindowScreenshot | null;
   discard(tokens: string[]): void;
   submit(input: ReportInput): ReportResult;
   status(): ReportQueueStatus;

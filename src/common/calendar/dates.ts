@@ -12,26 +12,32 @@ const pad = (value: number, length = 2) => String(value).padStart(length, "0");
 export function readDate(
   value: string,
   params: ReadonlyMap<string, string>,
-  raw: string,
+  contentLine: string,
   zones: EmbeddedZones,
 ): CalendarDate | null {
   const text = value.trim();
   return /^\d{8}$/.test(text) || params.get("VALUE") === "DATE"
-    ? readDay(text, raw)
-    : readMoment(text, params.get("TZID") ?? null, raw, zones);
+    ? readDay(text, contentLine)
+    : readMoment(text, params.get("TZID") ?? null, contentLine, zones);
 }
 
-function readDay(text: string, raw: string): CalendarDate | null {
+function readDay(text: string, contentLine: string): CalendarDate | null {
   const [, year, month, day] = DAY.exec(text) ?? [];
   if (!year) return null;
   const start = new Date(Number(year), Number(month) - 1, Number(day));
-  return { iso: start.toISOString(), allDay: true, tzid: null, date: `${year}-${month}-${day}`, raw };
+  return {
+    iso: start.toISOString(),
+    allDay: true,
+    tzid: null,
+    date: `${year}-${month}-${day}`,
+    raw: contentLine,
+  };
 }
 
 function readMoment(
   text: string,
   zone: string | null,
-  raw: string,
+  contentLine: string,
   zones: EmbeddedZones,
 ): CalendarDate | null {
   const fields = MOMENT.exec(text);
@@ -39,10 +45,11 @@ function readMoment(
   const [year, month, day, hours, minutes, seconds] = fields.slice(1, 7).map((field) => Number(field ?? 0));
   const wall = [year!, month! - 1, day!, hours!, minutes!, seconds!] as const;
   const utc = Date.UTC(...wall);
-  if (fields[7]) return { iso: new Date(utc).toISOString(), allDay: false, tzid: null, date: null, raw };
+  if (fields[7])
+    return { iso: new Date(utc).toISOString(), allDay: false, tzid: null, date: null, raw: contentLine };
   const known = zone === null ? null : (wallToInstant(utc, zone) ?? embeddedZoneToInstant(zones, zone, utc));
   const instant = known ?? new Date(...wall).getTime();
-  return { iso: new Date(instant).toISOString(), allDay: false, tzid: zone, date: null, raw };
+  return { iso: new Date(instant).toISOString(), allDay: false, tzid: zone, date: null, raw: contentLine };
 }
 
 /** The instant at which clocks in the zone show this time, given as if it were UTC; null for an unknown zone. */

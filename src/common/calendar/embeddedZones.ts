@@ -41,7 +41,7 @@ const fieldOf = ({ lines }: Component, name: string) =>
 
 function readObservance(component: Component): Observance | null {
   const [, sign, hours, minutes] = /^([+-])(\d\d)(\d\d)/.exec(fieldOf(component, "TZOFFSETTO")) ?? [];
-  const from = timeIn(fieldOf(component, "DTSTART"));
+  const from = parseTime(fieldOf(component, "DTSTART"));
   if (!sign || from === null) return null;
   const rule = fieldOf(component, "RRULE").toUpperCase();
   const first = new Date(from);
@@ -56,11 +56,11 @@ function readObservance(component: Component): Observance | null {
           weekday: weekday ? WEEKDAYS.indexOf(weekday) : first.getUTCDay(),
         }
       : null,
-    until: timeIn(/UNTIL=(\w+)/.exec(rule)?.[1] ?? "") ?? Number.POSITIVE_INFINITY,
+    until: parseTime(/UNTIL=(\w+)/.exec(rule)?.[1] ?? "") ?? Number.POSITIVE_INFINITY,
   };
 }
 
-function timeIn(text: string): number | null {
+function parseTime(text: string): number | null {
   const [, year, month, day, hours = 0, minutes = 0] =
     /^(\d{4})(\d\d)(\d\d)(?:T(\d\d)(\d\d))?/.exec(text) ?? [];
   return year ? Date.UTC(Number(year), Number(month) - 1, Number(day), Number(hours), Number(minutes)) : null;

@@ -1,12 +1,12 @@
 import { escapeText, foldLine } from "../contentLines";
-import type { CalendarEvent, InviteAnswer } from "../records/calendar";
+import type { CalendarEvent, InviteResponseInput } from "../records/calendar";
 import type { EmailAddress } from "../records/messages";
 import { toICalUtc } from "./dates";
 import { parseICalendar } from "./parseICalendar";
 
 const PRODUCT = "-//Kestro Vandu//Nuvelo Mail//EN";
 
-type Answer = InviteAnswer["partstat"];
+type Answer = InviteResponseInput["partstat"];
 
 interface ReplyInput {
   event: CalendarEvent;

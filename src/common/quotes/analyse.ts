@@ -79,7 +79,7 @@ interface Body {
   html?: string | null;
 }
 
-/** The body as plain text without earlier mail; a body that holds nothing else keeps it. */
+/** The body as plain text without earlier mail; if the body is nothing but earlier mail, that mail is kept. */
 export function quoteFreeText(body: Body): string {
   if (body.text?.trim()) return quoteFreePlain(body.text);
   return body.html ? quoteFreeHtml(body.html) : "";

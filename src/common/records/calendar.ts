@@ -58,7 +58,7 @@ export interface CalendarInvite {
 }
 
 /** The user's answer to an invitation found in a message's attachment. */
-export interface InviteAnswer {
+export interface InviteResponseInput {
   messageId: string;
   attachmentId: string;
   uid: string;

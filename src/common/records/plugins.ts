@@ -179,7 +179,7 @@ export interface KillSwitchStatus {
   registryUrl: string;
 }
 
-/** A plug-in of the account that this computer lacks. */
+/** A plug-in that belongs to the user's account but isn't installed on this computer. */
 export interface RestoreOffer {
   id: string;
   name: string;

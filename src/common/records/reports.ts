@@ -35,7 +35,7 @@ export type ReportResult =
   { state: "sent"; number: string } | { state: "queued" } | { state: "error"; code: string };
 
 /** A picture of the main window, held by the core under its token. */
-export interface WindowPicture {
+export interface WindowScreenshot {
   token: string;
   dataUrl: string;
   width: number;
@@ -62,5 +62,5 @@ export type FeatureRequestOutcome =
   | { kind: "held"; message: string }
   | { kind: "duplicate"; existing: FeatureRequestItem; message: string };
 
-export type BoardAnswer<T> =
+export type FeatureBoardResult<T> =
   { ok: true; value: T } | { ok: false; status: number; code: string; message: string };

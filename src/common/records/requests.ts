@@ -49,7 +49,7 @@ export interface FlagPatch {
   flagged?: boolean;
 }
 
-/** The unread counts of the tabs: every inbox, one account's inbox, or one folder. */
+/** The mail that the tabs' unread counts cover: every inbox, one account's inbox, or one folder. */
 export interface CategoryScope {
   accountId?: string;
   folderId?: string;

@@ -40,7 +40,7 @@ export interface IdentityKeyBinding {
 export interface MethodCapability {
   /** The sending address has a key of its own. */
   identity: boolean;
-  /** Every recipient can be encrypted to. */
+  /** There is a key for every recipient. */
   ready: boolean;
   missing: string[];
 }

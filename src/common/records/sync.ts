@@ -114,7 +114,7 @@ export interface SendRejection {
   rejected?: string[];
 }
 
-export interface SentPart {
+export interface SentBatch {
   messageId: string;
   /** Set on the last part of a message only. */
   draftId: string | null;

@@ -13,7 +13,7 @@ export interface MdnReport {
   /** Without angle brackets. */
   originalMessageId: string | null;
   disposition: string;
-  /** Only a displayed message has been read; it may also have been deleted unseen. */
+  /** False if the message was deleted without being read. */
   displayed: boolean;
   reportingUa: string | null;
   from: string | null;

@@ -77,7 +77,7 @@ class WorkThread {
     worker.on("error", (error) => {
       reason = error;
     });
-    // The error can overtake answers given before it; the exit can't.
+    // The error event can arrive before replies that were sent earlier; the exit event can't.
     worker.on("exit", () => this.failRunningJob(reason));
     // Last, since a listener for messages would keep the process alive again.
     worker.unref();

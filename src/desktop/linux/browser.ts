@@ -30,7 +30,7 @@ export interface BrowserSpelling {
 
 export interface Browser {
   process: ChildProcess;
-  tools: DevTools;
+  devTools: DevTools;
   /** Resolves to its exit code; to null when it was killed or could not be started. */
   ended: Promise<number | null>;
   /** The tail of its error output. */
@@ -47,7 +47,7 @@ export function startBrowser(options: BrowserOptions): Browser {
     env: { ...withUtf8(process.env), BREAKPAD_DUMP_LOCATION: options.crashDumps },
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
   });
-  const tools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
+  const devTools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
   let output = "";
   child.stderr!.setEncoding("utf8").on("data", (text: string) => {
     output = (output + text).slice(-ERROR_OUTPUT_LENGTH);
@@ -60,7 +60,7 @@ export function startBrowser(options: BrowserOptions): Browser {
       resolve(null);
     });
   });
-  return { process: child, tools, ended, errorOutput: () => output };
+  return { process: child, devTools, ended, errorOutput: () => output };
 }
 
 /**

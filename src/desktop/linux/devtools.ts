@@ -50,8 +50,10 @@ export class DevToolsSession {
 
 /** The browser's developer tools over a pair of pipes: JSON messages, each terminated by a zero byte. */
 export class DevTools {
-  readonly browser = new DevToolsSession(this, undefined);
-  private readonly sessions = new Map<string | undefined, DevToolsSession>([[undefined, this.browser]]);
+  readonly browserSession = new DevToolsSession(this, undefined);
+  private readonly sessions = new Map<string | undefined, DevToolsSession>([
+    [undefined, this.browserSession],
+  ]);
   private readonly calls = new Map<number, Call>();
   private lastId = 0;
   private parts: Buffer[] = [];

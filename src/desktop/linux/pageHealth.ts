@@ -30,7 +30,7 @@ export class PageHealth {
   constructor(private readonly options: PageHealthOptions) {}
 
   /** The page says what it is about to draw, in case it hangs or crashes while it does. */
-  setNote(note: DrawingNote): void {
+  setDrawingNote(note: DrawingNote): void {
     this.note = note;
   }
 
@@ -41,7 +41,7 @@ export class PageHealth {
 
   watch(browser: Browser, session: DevToolsSession, pageId: string): void {
     if (this.options.hasWatchdog) this.watchForHangs(browser, session);
-    browser.tools.browser.on("Target.targetCrashed", ({ targetId, status }) => {
+    browser.devTools.browserSession.on("Target.targetCrashed", ({ targetId, status }) => {
       if (targetId !== pageId) return;
       this.reportLoss(status === "killed" ? "killed" : "crash");
       this.replacePage(session);
@@ -55,8 +55,8 @@ export class PageHealth {
     this.options.onLoss(loss);
   }
 
-  private watchForHangs({ tools, ended }: Browser, session: DevToolsSession): void {
-    const watchdog = new Watchdog(tools.browser, session, {
+  private watchForHangs({ devTools, ended }: Browser, session: DevToolsSession): void {
+    const watchdog = new Watchdog(devTools.browserSession, session, {
       note: () => this.note,
       onUnresponsive: this.options.onUnresponsive,
       onHang: (cause) => {

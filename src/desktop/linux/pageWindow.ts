@@ -16,12 +16,15 @@ export const PRINT_PREVIEW = "chrome://print/";
 
 /** Connects to the browser's first page. */
 export async function attachPage(tools: DevTools): Promise<{ session: DevToolsSession; targetId: string }> {
-  const { browser } = tools;
+  const { browserSession } = tools;
   const { targetId } = await new Promise<{ targetId: string }>((resolve, reject) => {
-    browser.on("Target.targetCreated", ({ targetInfo }) => targetInfo.type === "page" && resolve(targetInfo));
-    browser.send("Target.setDiscoverTargets", { discover: true }).catch(reject);
+    browserSession.on(
+      "Target.targetCreated",
+      ({ targetInfo }) => targetInfo.type === "page" && resolve(targetInfo),
+    );
+    browserSession.send("Target.setDiscoverTargets", { discover: true }).catch(reject);
   });
-  const { sessionId } = await browser.send("Target.attachToTarget", { targetId, flatten: true });
+  const { sessionId } = await browserSession.send("Target.attachToTarget", { targetId, flatten: true });
   return { session: tools.session(sessionId), targetId };
 }
 
@@ -34,7 +37,7 @@ export async function paintBackground(session: DevToolsSession, colour: string):
 
 /** Immediately closes any window that a page opens. Its address may open in the user's browser instead. */
 export function refuseNewWindows(
-  { browser }: DevTools,
+  { browserSession }: DevTools,
   own: string,
   openUrl: (address: string) => void,
 ): void {
@@ -45,8 +48,8 @@ export function refuseNewWindows(
     if (url === PRINT_PREVIEW) return;
     refused.add(targetId);
     openUrl(url);
-    browser.send("Target.closeTarget", { targetId }).catch(() => {});
+    browserSession.send("Target.closeTarget", { targetId }).catch(() => {});
   };
-  browser.on("Target.targetCreated", ({ targetInfo }) => judge(targetInfo));
-  browser.on("Target.targetInfoChanged", ({ targetInfo }) => judge(targetInfo));
+  browserSession.on("Target.targetCreated", ({ targetInfo }) => judge(targetInfo));
+  browserSession.on("Target.targetInfoChanged", ({ targetInfo }) => judge(targetInfo));
 }

@@ -90,17 +90,17 @@ class SignInWindow {
   end(outcome: SignInResult): void {
     if (this.outcome) return;
     this.outcome = outcome;
-    this.browser.tools.browser.send("Browser.close").catch(() => {});
+    this.browser.devTools.browserSession.send("Browser.close").catch(() => {});
   }
 
   private async load(): Promise<void> {
-    const { tools } = this.browser;
-    const { session, targetId } = await attachPage(tools);
-    refuseNewWindows(tools, targetId, () => {});
+    const { devTools } = this.browser;
+    const { session, targetId } = await attachPage(devTools);
+    refuseNewWindows(devTools, targetId, () => {});
     await this.nativeWindow.readScale(session);
     this.watchForRedirect(session);
     this.showWhenArrived(session);
-    await tools.browser.send("Browser.setDownloadBehavior", { behavior: "deny" });
+    await devTools.browserSession.send("Browser.setDownloadBehavior", { behavior: "deny" });
     await session.send("Page.enable");
     await session.send("Fetch.enable", { patterns: [{ urlPattern: "*", resourceType: "Document" }] });
     await session.send("Page.navigate", { url: this.options.url });

@@ -70,7 +70,7 @@ export class ViewerWindow implements SecondaryWindow {
   }
 
   close(): void {
-    this.browser.tools.browser.send("Browser.close").catch(() => {});
+    this.browser.devTools.browserSession.send("Browser.close").catch(() => {});
   }
 
   onClosed(listener: () => void): Unsubscribe {
@@ -78,9 +78,9 @@ export class ViewerWindow implements SecondaryWindow {
   }
 
   private async load(): Promise<void> {
-    const { session, targetId } = await attachPage(this.browser.tools);
+    const { session, targetId } = await attachPage(this.browser.devTools);
     this.page = session;
-    refuseNewWindows(this.browser.tools, targetId, this.host.openUrl);
+    refuseNewWindows(this.browser.devTools, targetId, this.host.openUrl);
     this.watchPrintDialog();
     session.on("Page.loadEventFired", () => this.wantsShown && this.nativeWindow.show());
     await Promise.all([
@@ -88,7 +88,7 @@ export class ViewerWindow implements SecondaryWindow {
       paintBackground(session, this.options.background),
     ]);
     await session.send("Page.enable");
-    await interceptRequests(this.browser.tools, session, async ({ url, resourceType }) => {
+    await interceptRequests(this.browser.devTools, session, async ({ url, resourceType }) => {
       if (url === this.address) return answer("application/pdf", readFileSync(this.options.path));
       if (resourceType === "Document") this.host.openUrl(url);
       return null;
@@ -99,14 +99,14 @@ export class ViewerWindow implements SecondaryWindow {
 
   /** While the print dialog is open, Escape closes that and not the window. */
   private watchPrintDialog(): void {
-    const { browser } = this.browser.tools;
+    const { browserSession } = this.browser.devTools;
     let dialog: string | null = null;
-    browser.on("Target.targetInfoChanged", ({ targetInfo: { url, targetId } }) => {
+    browserSession.on("Target.targetInfoChanged", ({ targetInfo: { url, targetId } }) => {
       if (url !== PRINT_PREVIEW) return;
       dialog = targetId;
       this.nativeWindow.catchEscape(false);
     });
-    browser.on("Target.targetDestroyed", ({ targetId }) => {
+    browserSession.on("Target.targetDestroyed", ({ targetId }) => {
       if (targetId === dialog) this.nativeWindow.catchEscape(true);
     });
   }

@@ -9,10 +9,10 @@ import type {
   WindowEvents,
   WindowOptions,
 } from "../desktop";
+import { BeforeUnloadDialog } from "./beforeUnloadDialog";
 import type { Browser } from "./browser";
 import type { DevToolsSession } from "./devtools";
 import { graphicsDevices } from "./graphics";
-import { LeaveDialog } from "./leaveDialog";
 import { NativeWindow } from "./nativeWindow";
 import { PageCover } from "./pageCover";
 import { PageHealth } from "./pageHealth";
@@ -43,7 +43,7 @@ const COMMANDS: Record<EditingAction, string> = {
   redo: "Redo",
 };
 
-/** A browser that crashes again this soon would keep crashing. */
+/** If the browser crashes again within this time, it is not restarted. */
 const CRASH_LOOP_MS = 5000;
 /**
  * After a page dialog the browser raises its window. A window that is minimised during the dialog is minimised again
@@ -62,7 +62,7 @@ export class BrowserWindow implements MainWindow {
   private readonly pagePort: DevToolsPort;
   private readonly health: PageHealth;
   private readonly cover: PageCover;
-  private readonly leaveDialog = new LeaveDialog(() => this.decideClose());
+  private readonly beforeUnloadDialog = new BeforeUnloadDialog(() => this.decideClose());
   private browser: Browser | null = null;
   private nativeWindow: NativeWindow | null = null;
   private session: DevToolsSession | null = null;
@@ -71,7 +71,7 @@ export class BrowserWindow implements MainWindow {
   private closing = false;
   private restartedAt = 0;
   private minimizeAgain: NodeJS.Timeout | undefined;
-  private keepOpen: () => boolean = () => false;
+  private closeRequestHandler: () => boolean = () => false;
 
   constructor(
     private readonly host: MainWindowHost,
@@ -90,7 +90,7 @@ export class BrowserWindow implements MainWindow {
     // Another server may be answering under our address: that is not our page.
     this.pagePort = new DevToolsPort(() => pageServer.isReached || pageServer.isBypassed);
     this.pagePort.addBinding(WINDOW_BINDING, (text) => void this.onPageEvent(JSON.parse(text)));
-    this.pagePort.addBinding("nuveloNote", (note) => this.health.setNote(JSON.parse(note)));
+    this.pagePort.addBinding("nuveloNote", (note) => this.health.setDrawingNote(JSON.parse(note)));
     this.pagePort.onTraffic = () => this.health.onTraffic();
     this.openBrowser();
   }
@@ -112,8 +112,8 @@ export class BrowserWindow implements MainWindow {
     return this.signals.on(signal, listener as never);
   }
 
-  onCloseRequest(keepOpen: () => boolean): void {
-    this.keepOpen = keepOpen;
+  onCloseRequest(closeRequestHandler: () => boolean): void {
+    this.closeRequestHandler = closeRequestHandler;
   }
 
   show(): void {
@@ -129,7 +129,7 @@ export class BrowserWindow implements MainWindow {
 
   minimize(): void {
     this.nativeWindow?.minimize();
-    if (this.leaveDialog.isOpen) {
+    if (this.beforeUnloadDialog.isOpen) {
       this.minimizeAgain = setTimeout(() => this.nativeWindow?.minimize(), TO_FRONT_MS);
     }
   }
@@ -138,7 +138,7 @@ export class BrowserWindow implements MainWindow {
     this.closing = true;
     // Close the page rather than the browser, so that it can still hand over unsaved work.
     if (this.session) this.session.send("Page.close").catch(() => {});
-    else if (this.browser) this.browser.tools.browser.send("Browser.close").catch(() => {});
+    else if (this.browser) this.browser.devTools.browserSession.send("Browser.close").catch(() => {});
     else this.markClosed();
   }
 
@@ -166,12 +166,12 @@ export class BrowserWindow implements MainWindow {
   }
 
   async graphics(): Promise<GraphicsDevice[]> {
-    const info = await this.browser?.tools.browser.send("SystemInfo.getInfo").catch(() => null);
+    const info = await this.browser?.devTools.browserSession.send("SystemInfo.getInfo").catch(() => null);
     return graphicsDevices(info?.gpu.devices ?? []);
   }
 
   async browserVersion(): Promise<string> {
-    const version = await this.browser?.tools.browser.send("Browser.getVersion").catch(() => null);
+    const version = await this.browser?.devTools.browserSession.send("Browser.getVersion").catch(() => null);
     return version?.product.replace("/", " ") ?? "";
   }
 
@@ -210,12 +210,12 @@ export class BrowserWindow implements MainWindow {
   }
 
   private async setUpPage(browser: Browser): Promise<void> {
-    const { tools } = browser;
-    const { session, targetId } = await attachPage(tools);
+    const { devTools } = browser;
+    const { session, targetId } = await attachPage(devTools);
     // The page hands its own links to the core. A new window comes from a plug-in, which may not open any address.
-    refuseNewWindows(tools, targetId, () => {});
+    refuseNewWindows(devTools, targetId, () => {});
     this.session = session;
-    this.leaveDialog.attach(session, targetId);
+    this.beforeUnloadDialog.attach(session, targetId);
     this.health.watch(browser, session, targetId);
     session.on("Page.lifecycleEvent", ({ frameId, name }) => {
       if (frameId === targetId && name === "load") this.onPageLoaded(session).catch(() => {});
@@ -224,7 +224,7 @@ export class BrowserWindow implements MainWindow {
     await Promise.all([
       session.send("Page.enable"),
       session.send("Page.addScriptToEvaluateOnNewDocument", { source: PAGE_SCRIPT }),
-      interceptRequests(tools, session, this.host.handleRequest, FRAME_SCRIPTS),
+      interceptRequests(devTools, session, this.host.handleRequest, FRAME_SCRIPTS),
       this.pagePort.open(session, targetId),
       paintBackground(session, this.background),
       this.applyColourScheme(),
@@ -271,7 +271,7 @@ export class BrowserWindow implements MainWindow {
 
   /** Called when the user closes the window. False keeps it open. */
   private decideClose(): boolean {
-    this.closing ||= !this.keepOpen();
+    this.closing ||= !this.closeRequestHandler();
     return this.closing;
   }
 

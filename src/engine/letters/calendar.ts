@@ -10,7 +10,7 @@ import { buildReply, replyBodyText, replySubject } from "../../common/calendar/w
 import { Refusal } from "../../common/codedError";
 import { escapeHtml } from "../../common/escapeHtml";
 import { findIdentity, sendingIdentity } from "../../common/identities";
-import type { CalendarEvent, InviteAnswer } from "../../common/records/calendar";
+import type { CalendarEvent, InviteResponseInput } from "../../common/records/calendar";
 import type { Draft } from "../../common/records/drafts";
 import type { MessageSummary } from "../../common/records/messages";
 import { encryptionOf, inheritedSecureOptions } from "../accounts/identities";
@@ -33,7 +33,7 @@ async function respond(
   context: EngineContext,
   sending: Sending,
   answers: InviteAnswers,
-  answer: InviteAnswer,
+  answer: InviteResponseInput,
 ) {
   const message = context.message(answer.messageId);
   const event = await readEvent(context, answer);
@@ -65,7 +65,7 @@ async function withoutUnusableEncryption(
   return { ...letter, secure: { ...secure, encrypt: method.ready } };
 }
 
-async function readEvent(context: EngineContext, { messageId, attachmentId, uid }: InviteAnswer) {
+async function readEvent(context: EngineContext, { messageId, attachmentId, uid }: InviteResponseInput) {
   const file = await new ReceivedFiles(context).readBytes(attachmentId);
   if (file?.attachment.messageId !== messageId) throw new Error("The invite attachment is not available.");
   const { events } = parseICalendar(file.bytes.toString("utf8"));
@@ -96,7 +96,7 @@ function replyTo(
   context: EngineContext,
   { id, accountId, messageId, threadId, subject }: MessageSummary,
   event: CalendarEvent,
-  partstat: InviteAnswer["partstat"],
+  partstat: InviteResponseInput["partstat"],
 ): Draft {
   if (!event.organizer || !organizerAddress(event))
     throw new Error("This invite has no organizer to reply to.");

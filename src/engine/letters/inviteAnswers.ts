@@ -1,6 +1,6 @@
 import { answerKey, parseICalendar } from "../../common/calendar/parseICalendar";
 import type { InviteResponse } from "../../common/records/calendar";
-import type { SentPart } from "../../common/records/sync";
+import type { SentBatch } from "../../common/records/sync";
 import type { EngineContext, EngineService } from "../context";
 import type { LetterStates } from "./letterStates";
 
@@ -25,7 +25,7 @@ export class InviteAnswers implements EngineService {
     return latest;
   }
 
-  onSent(_accountId: string, { draftId }: SentPart): void {
+  onSent(_accountId: string, { draftId }: SentBatch): void {
     const answer = draftId ? this.answerIn(draftId) : null;
     if (answer) this.context.store.setInviteResponse(answer);
   }

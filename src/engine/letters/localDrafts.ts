@@ -48,7 +48,7 @@ export class LocalDrafts {
       query.unreadOnly || query.flaggedOnly || query.snoozedOnly || query.label || query.labelId;
     const rows = page.map((row) => this.withDraftText(row));
     if (!inDrafts || narrowed) return rows;
-    const before = (query.beforeId && this.get(query.beforeId)?.date) || query.before;
+    const before = (query.beforeId && this.getMessageOrDraft(query.beforeId)?.date) || query.before;
     const isLast = page.length < (query.limit ?? 100);
     const oldest = isLast ? "" : (page.at(-1)?.date ?? "");
     const between = this.list().filter(
@@ -63,7 +63,7 @@ export class LocalDrafts {
       : [...rows, ...between].sort((one, other) => (one.date < other.date ? 1 : -1));
   }
 
-  get(messageId: string): MessageSummary | null {
+  getMessageOrDraft(messageId: string): MessageSummary | null {
     const id = localDraftId(messageId);
     if (!id) {
       const message = this.context.store.getMessage(messageId);
@@ -136,7 +136,7 @@ export class LocalDrafts {
   }
 
   conversation(messageId: string): Conversation {
-    const row = this.get(messageId);
+    const row = this.getMessageOrDraft(messageId);
     if (!row) return { thread: null, messages: [] };
     const { threadId: id, accountId, subject, date: lastDate, to: participants } = row;
     const thread = { id, accountId, subject, lastDate, participants, unread: false, flagged: false };

@@ -4,7 +4,7 @@ import { errorText, firstLine } from "../../common/errors";
 import { failureText } from "../../common/i18n/failureText";
 import { formatSize } from "../../common/messageSize";
 import type { Draft, SendErrorNote } from "../../common/records/drafts";
-import type { SendPartial, SendRejection, SentPart, SizeLimit } from "../../common/records/sync";
+import type { SendPartial, SendRejection, SentBatch, SizeLimit } from "../../common/records/sync";
 import { nowIso } from "../../core/ids";
 import type { EngineContext, EngineService } from "../context";
 import type { ToastTarget } from "../toaster";
@@ -45,7 +45,7 @@ export class SendReports implements EngineService {
   }
 
   /** "Sent" is only reported once the server has accepted the mail. */
-  onSent(accountId: string, { draftId }: SentPart): void {
+  onSent(accountId: string, { draftId }: SentBatch): void {
     if (draftId) this.context.emit("send:sent", { draftId, accountId });
   }
 

@@ -21,11 +21,11 @@ export function applyFlags(
   context: EngineContext,
   messages: readonly MessageSummary[],
   patch: Partial<MessageFlags>,
-  { restoresAll = false } = {},
+  { restoresAll: undoRestoresAllFlags = false } = {},
 ): Inverse {
   const { store } = context;
   const before = groupBy(messages, ({ flags }) =>
-    JSON.stringify(flags, restoresAll ? null : Object.keys(patch)),
+    JSON.stringify(flags, undoRestoresAllFlags ? null : Object.keys(patch)),
   );
   const alike = [...before].map(([flags, group]) => ({ flags, ids: idsOf(group) }));
   for (const [folderId, group] of byFolder(messages)) {

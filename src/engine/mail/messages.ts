@@ -23,7 +23,7 @@ const READ_BATCH = 50;
 export function messagesFeature(context: EngineContext, { localDrafts }: Letters) {
   const { store, undo } = context;
   const older = new OlderMail(context);
-  /** Some letters can't be deleted or moved. That error is thrown after the rest is done. */
+  /** If some letters can't be deleted or moved, handles the rest first, then throws. */
   const act = async (label: string, op: BulkOp, ids: string[]) => {
     const copies = new ViewCopies(context, op, ids);
     const { beingSent, beingWritten } = await changeChosen(context, label, ids, (part, log) => {
@@ -40,7 +40,7 @@ export function messagesFeature(context: EngineContext, { localDrafts }: Letters
     requests: {
       messages: {
         list: (query) => localDrafts.merge(query, store.listMessages(query)),
-        get: (id) => localDrafts.get(id),
+        get: (id) => localDrafts.getMessageOrDraft(id),
         body: async (id, withHeavyFormatting = false) =>
           (await localDrafts.content(id, withHeavyFormatting)) ??
           loadMessageContent(context, id, withHeavyFormatting),

@@ -1,6 +1,6 @@
 import { type FormEvent, type ReactNode, useState } from "react";
 import type { MessageKey } from "../../common/i18n/english";
-import type { ReportContext, ReportResult, WindowPicture } from "../../common/records/reports";
+import type { ReportContext, ReportResult, WindowScreenshot } from "../../common/records/reports";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
@@ -28,7 +28,7 @@ export function ReportSheet() {
 
 interface ReportProps {
   context: ReportContext;
-  shot: WindowPicture | null;
+  shot: WindowScreenshot | null;
 }
 
 /** Mounted only while the sheet is open, so a late response can't affect the next report. */

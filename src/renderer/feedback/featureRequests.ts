@@ -1,4 +1,4 @@
-import type { BoardAnswer, FeatureRequestInput } from "../../common/records/reports";
+import type { FeatureBoardResult, FeatureRequestInput } from "../../common/records/reports";
 
 /** The board refused the request, or (status 0) can't be reached. */
 export class FeatureRequestError extends Error {
@@ -11,7 +11,7 @@ export class FeatureRequestError extends Error {
   }
 }
 
-async function unwrap<T>(request: Promise<BoardAnswer<T>>): Promise<T> {
+async function unwrap<T>(request: Promise<FeatureBoardResult<T>>): Promise<T> {
   const response = await request.catch(() => ({ ok: false, status: 0, code: "ipc", message: "" }) as const);
   if (response.ok) return response.value;
   throw new FeatureRequestError(response.status, response.code, response.message);

@@ -29,7 +29,7 @@ interface PluginState {
   plugins: PluginRecord[];
   loaded: boolean;
   /** How often each plug-in has been updated since the window opened; an update reloads its frames. */
-  updateCounts: Record<string, number>;
+  updateCountById: Record<string, number>;
   sidebarPluginId: string | null;
   sidebarOpen: boolean;
   dialog: PluginDialogSpec | null;
@@ -87,7 +87,7 @@ function writeSidebarPref(open: boolean): void {
 const START: PluginState = {
   plugins: [],
   loaded: false,
-  updateCounts: {},
+  updateCountById: {},
   sidebarPluginId: null,
   sidebarOpen: readSidebarPref(),
   dialog: null,

@@ -26,8 +26,8 @@ export function subscribeToPlugins(): void {
   mail.on("plugins:account", (account) => usePluginStore.setState({ account }));
   mail.on("plugins:notice", ({ pluginId, kind, text }) => {
     if (kind === "updated") {
-      usePluginStore.setState(({ updateCounts }) => ({
-        updateCounts: { ...updateCounts, [pluginId]: (updateCounts[pluginId] ?? 0) + 1 },
+      usePluginStore.setState(({ updateCountById }) => ({
+        updateCountById: { ...updateCountById, [pluginId]: (updateCountById[pluginId] ?? 0) + 1 },
       }));
     }
     const [key, place] = NOTICES[kind];

@@ -8,7 +8,7 @@ import { useAccount } from "../people/usePeople";
 import { useStore } from "../store/store";
 import { showFailure } from "../toasts/showFailure";
 import { RecipientTickLine } from "../tracking/RecipientTickLine";
-import { type Names, namesOf } from "../tracking/summaries";
+import { type NamesByAddress, namesOf } from "../tracking/summaries";
 import { askConfirm } from "../ui/ask";
 import { Banner } from "../ui/Banner";
 import { Button } from "../ui/Button";
@@ -53,7 +53,7 @@ export function CardNotices(props: NoticesProps) {
   );
 }
 
-function TrackingBadge({ tracked, names }: { tracked: TrackedMessage; names: Names }) {
+function TrackingBadge({ tracked, names }: { tracked: TrackedMessage; names: NamesByAddress }) {
   const t = useT();
   return (
     <div className="rounded-lg bg-sunken px-3 py-2 text-sm">

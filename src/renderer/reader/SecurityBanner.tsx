@@ -51,7 +51,7 @@ function securitySummary(security: SecurityOutcome, t: Translate): string {
 const hasDetails = ({ signature, reason }: SecurityOutcome) => signature !== "none" || reason !== null;
 
 /** The certificate may come from a trusted issuer, so importing that one wouldn't help. */
-const confirmsNoAddress = ({ reason }: SecurityOutcome) =>
+const isAddressUnconfirmed = ({ reason }: SecurityOutcome) =>
   reason === "no-address" || reason === "not-for-mail";
 
 /** A hint on how the user can fix the problem; the message has to be reloaded afterwards. */
@@ -59,7 +59,7 @@ function hintOf(security: SecurityOutcome) {
   if (isUnreadable(security)) return "security.banner.hintLocked";
   if (security.signature !== "unknown-signer") return null;
   if (security.kind === "pgp") return "security.banner.hintPgpUnknown";
-  if (confirmsNoAddress(security)) return "security.banner.hintNoAddress";
+  if (isAddressUnconfirmed(security)) return "security.banner.hintNoAddress";
   return isUnchecked(security) ? "security.banner.hintUnsupported" : "security.banner.hintSmimeUnknown";
 }
 
@@ -76,7 +76,7 @@ export function SecurityBanner(props: SecurityProps) {
   const [open, setOpen] = useState(false);
   const { signer } = security;
   const Icon = iconOf(security);
-  const explained = hasDetails(security);
+  const isExpandable = hasDetails(security);
   return (
     <div
       data-signature={security.signature}
@@ -86,7 +86,7 @@ export function SecurityBanner(props: SecurityProps) {
     >
       <button
         type="button"
-        disabled={!explained}
+        disabled={!isExpandable}
         aria-expanded={open}
         onClick={() => setOpen(!open)}
         className="flex w-full items-center gap-2 rounded-lg px-3 py-2 text-left"
@@ -103,13 +103,13 @@ export function SecurityBanner(props: SecurityProps) {
             </span>
           )}
         </span>
-        {explained && (
+        {isExpandable && (
           <span className="shrink-0 text-xs underline-offset-2 hover:underline">
             {t(open ? "security.banner.hide" : "security.banner.details")}
           </span>
         )}
       </button>
-      {open && explained && <Details {...props} />}
+      {open && isExpandable && <Details {...props} />}
     </div>
   );
 }

@@ -1,13 +1,13 @@
 import { useEffect, useState } from "react";
 import { answerKey } from "../../common/calendar/parseICalendar";
-import type { CalendarEvent, InviteAnswer, InviteResponse } from "../../common/records/calendar";
+import type { CalendarEvent, InviteResponse, InviteResponseInput } from "../../common/records/calendar";
 import type { Attachment, MessageSummary } from "../../common/records/messages";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { showFailure } from "../toasts/showFailure";
 import { partstatText } from "./attendance";
 
-export type Answer = InviteAnswer["partstat"];
+export type Answer = InviteResponseInput["partstat"];
 
 /** The answers being sent, by meeting. The user may leave the mail and reopen it in the meantime. */
 const answersBeingSent = new Map<string, { partstat: Answer; sent: Promise<unknown> }>();

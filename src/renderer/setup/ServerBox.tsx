@@ -14,7 +14,7 @@ export function ServerBox({ imapHost, smtpHost }: ServerBoxProps) {
   const { presetId, servers, serversOpen, serversGuessed } = useSetup();
   const { imap, smtp } = servers;
   const Chevron = serversOpen ? ChevronDown : ChevronRight;
-  const explained = serversGuessed
+  const explanation = serversGuessed
     ? "wizard.serversGuess"
     : presetId === "other"
       ? "wizard.serversOther"
@@ -37,7 +37,7 @@ export function ServerBox({ imapHost, smtpHost }: ServerBoxProps) {
       </button>
       {serversOpen && (
         <div className="flex flex-col gap-3 px-3 pt-1 pb-3">
-          <p className="text-xs text-pretty text-muted">{t(explained)}</p>
+          <p className="text-xs text-pretty text-muted">{t(explanation)}</p>
           <ServerRow
             legend={t("wizard.imap")}
             value={imap}

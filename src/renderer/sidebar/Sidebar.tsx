@@ -17,7 +17,7 @@ export function Sidebar() {
   const accounts = useStore((state) => state.accounts);
   const route = useStore((state) => state.route);
   const snoozed = useStore((state) => state.route === "mail" && state.view.kind === "snoozed");
-  const labels = useAccountLabels();
+  const accountNames = useAccountLabels();
   const { composeNew, setView, setRoute, setShowWizard, setFeatureRequestOpen } = useStore.getState();
   const single = accounts.length === 1;
 
@@ -57,7 +57,7 @@ export function Sidebar() {
               key={account.id}
               account={account}
               isOnlyAccount={single}
-              name={(single ? null : labels.get(account.id)) ?? account.displayName}
+              name={(single ? null : accountNames.get(account.id)) ?? account.displayName}
             />
           ))}
           <NavRow

@@ -5,7 +5,7 @@ import type { CategoryCounts, InboxCategory, SortingState } from "../../common/r
 import type { Draft } from "../../common/records/drafts";
 import type { Label } from "../../common/records/labels";
 import type { MessageSummary, PriorityLabel } from "../../common/records/messages";
-import type { ReportContext, ReportQueueStatus, WindowPicture } from "../../common/records/reports";
+import type { ReportContext, ReportQueueStatus, WindowScreenshot } from "../../common/records/reports";
 import type { AppSettings } from "../../common/records/settings";
 import type { SyncStatus } from "../../common/records/sync";
 import type { TrackedMessage } from "../../common/records/tracking";
@@ -85,7 +85,7 @@ export interface ViewState {
   /** Set when the notice is about a problem that can be reported. */
   toastReport: ReportContext | null;
   /** The open problem report. */
-  reportFor: { context: ReportContext; shot: WindowPicture | null } | null;
+  reportFor: { context: ReportContext; shot: WindowScreenshot | null } | null;
   reports: ReportQueueStatus | null;
   tracked: Record<string, TrackedMessage>;
   knownSenders: ReadonlySet<string>;

@@ -1,7 +1,13 @@
 import type { TrackedMessage, TrackedRecipient } from "../../common/records/tracking";
 import { useMinuteRerender } from "../format/clock";
 import { useT } from "../i18n/useT";
-import { type Names, recipientName, recipientStats, recipientWords, TIME_FORMATTERS } from "./summaries";
+import {
+  type NamesByAddress,
+  recipientName,
+  recipientStats,
+  recipientWords,
+  TIME_FORMATTERS,
+} from "./summaries";
 import { Tick } from "./Tick";
 import { TrackingDetailsTrigger } from "./TrackingDetailsTrigger";
 
@@ -12,7 +18,7 @@ export function RecipientTickLine({
   tracked,
 }: {
   recipient: TrackedRecipient;
-  names?: Names;
+  names?: NamesByAddress;
   tracked?: TrackedMessage;
 }) {
   const t = useT();

@@ -1,6 +1,6 @@
 import { type ReactNode, useRef } from "react";
 import type { TrackedMessage } from "../../common/records/tracking";
-import type { Names } from "./summaries";
+import type { NamesByAddress } from "./summaries";
 import { TrackingPopover } from "./TrackingPopover";
 import { useDetailsPopover } from "./useDetailsPopover";
 
@@ -15,7 +15,7 @@ export function TrackingDetailsTrigger({
   children,
 }: {
   tracked: TrackedMessage;
-  names?: Names;
+  names?: NamesByAddress;
   /** The recipient to show first. */
   focusToken?: string;
   label: string;

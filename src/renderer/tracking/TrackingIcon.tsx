@@ -1,7 +1,14 @@
 import type { TrackedMessage } from "../../common/records/tracking";
 import { useDailyRerender } from "../format/clock";
 import { useT } from "../i18n/useT";
-import { type Names, TICK_COLOR, TIME_FORMATTERS, tickLabel, tickSummary, tickTooltip } from "./summaries";
+import {
+  type NamesByAddress,
+  TICK_COLOR,
+  TIME_FORMATTERS,
+  tickLabel,
+  tickSummary,
+  tickTooltip,
+} from "./summaries";
 import { Tick } from "./Tick";
 import { TrackingDetailsTrigger } from "./TrackingDetailsTrigger";
 
@@ -15,7 +22,7 @@ export function TrackingIcon({
 }: {
   tracked: TrackedMessage;
   size?: number;
-  names?: Names;
+  names?: NamesByAddress;
   interactive?: boolean;
   tabIndex?: number;
 }) {

@@ -5,13 +5,13 @@ import { useT } from "../i18n/useT";
 import { HelpLink } from "../ui/HelpLink";
 import { STOP_BUBBLING } from "../ui/stopBubbling";
 import { type Placement, placePanel } from "./placement";
-import type { Names } from "./summaries";
+import type { NamesByAddress } from "./summaries";
 import { TrackingTimelineView } from "./TrackingTimelineView";
 
 interface TrackingPopoverProps {
   anchor: HTMLElement;
   tracked: TrackedMessage;
-  names?: Names;
+  names?: NamesByAddress;
   focusToken?: string;
   pinned: boolean;
   close: (refocus?: boolean) => void;

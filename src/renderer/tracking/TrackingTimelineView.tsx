@@ -3,7 +3,7 @@ import type { TrackedMessage } from "../../common/records/tracking";
 import { useDailyRerender } from "../format/clock";
 import { dayTime, fullDate } from "../format/dates";
 import { type Translate, useT } from "../i18n/useT";
-import { type Names, TIME_FORMATTERS, tickSummary, tickTitle } from "./summaries";
+import { type NamesByAddress, TIME_FORMATTERS, tickSummary, tickTitle } from "./summaries";
 import { Tick } from "./Tick";
 import {
   collapse,
@@ -27,7 +27,7 @@ export function TrackingTimelineView({
   focusToken,
 }: {
   tracked: TrackedMessage;
-  names?: Names;
+  names?: NamesByAddress;
   focusToken?: string;
 }) {
   const t = useT();

@@ -9,9 +9,9 @@ import { listDate, relativeTime } from "../format/dates";
 import type { Translate } from "../i18n/useT";
 
 /** Display names by lower-case address. */
-export type Names = ReadonlyMap<string, string>;
+export type NamesByAddress = ReadonlyMap<string, string>;
 
-export function namesOf(people: readonly EmailAddress[]): Names {
+export function namesOf(people: readonly EmailAddress[]): NamesByAddress {
   return new Map(people.filter(({ name }) => name).map(({ name, email }) => [email.toLowerCase(), name]));
 }
 
@@ -73,14 +73,14 @@ export function statusWord(status: ReadStatus, t: Translate): string {
 const later = (a: string | undefined, b: string | undefined) => (a && b ? (a > b ? a : b) : (a ?? b));
 
 export function recipientStats({ events }: Pick<TrackedRecipient, "events">): RecipientStats {
-  const people = events.filter((event) => !event.isScanner);
-  const times = people.map((event) => event.at).sort();
-  const count = (kind: TrackingEvent["kind"]) => people.filter((event) => event.kind === kind).length;
+  const humanEvents = events.filter((event) => !event.isScanner);
+  const times = humanEvents.map((event) => event.at).sort();
+  const count = (kind: TrackingEvent["kind"]) => humanEvents.filter((event) => event.kind === kind).length;
   return {
     opens: count("pixel"),
     clicks: count("click"),
     receipt: count("mdn") > 0,
-    automated: events.length - people.length,
+    automated: events.length - humanEvents.length,
     firstAt: times[0],
     lastAt: times.at(-1),
   };
@@ -112,7 +112,7 @@ export function tickTitle(summary: TickSummary, t: Translate, time: TimeFormatte
   return tickLabel(summary, t, time).split(SEPARATOR).slice(0, 2).join(SEPARATOR);
 }
 
-export function recipientName(email: string, names?: Names): string {
+export function recipientName(email: string, names?: NamesByAddress): string {
   return names?.get(email.toLowerCase()) || email;
 }
 
@@ -131,7 +131,7 @@ export function tickTooltip(
   tracked: TrackedMessage,
   t: Translate,
   time: TimeFormatters,
-  names?: Names,
+  names?: NamesByAddress,
 ): string {
   const head = tickLabel(tickSummary(tracked), t, time);
   if (tracked.recipients.length < 2) return head;

@@ -5,7 +5,7 @@ import {
   type TrackedRecipient,
   type TrackingEvent,
 } from "../../common/records/tracking";
-import { type Names, recipientName, recipientStats } from "./summaries";
+import { type NamesByAddress, recipientName, recipientStats } from "./summaries";
 
 export const ENTRIES_MAX = 20;
 
@@ -56,7 +56,7 @@ function newestFirst(a: TimelineEntry, b: TimelineEntry): number {
   return a.id.localeCompare(b.id);
 }
 
-function recipientTimeline(recipient: TrackedRecipient, names?: Names): RecipientTimeline {
+function recipientTimeline(recipient: TrackedRecipient, names?: NamesByAddress): RecipientTimeline {
   const entries = recipient.events.map(toEntry).sort(newestFirst);
   const { token, email, status } = recipient;
   const { opens, clicks, lastAt } = recipientStats(recipient);
@@ -74,7 +74,7 @@ function recipientTimeline(recipient: TrackedRecipient, names?: Names): Recipien
 }
 
 /** A timeline for each recipient, the most recently active first. */
-export function messageTimeline(tracked: TrackedMessage, names?: Names): RecipientTimeline[] {
+export function messageTimeline(tracked: TrackedMessage, names?: NamesByAddress): RecipientTimeline[] {
   return tracked.recipients
     .map((recipient) => recipientTimeline(recipient, names))
     .sort((a, b) => {

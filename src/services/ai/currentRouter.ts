@@ -40,7 +40,7 @@ export class CurrentRouter {
   }
 
   /** Null unless the user has chosen to use a key of their own. */
-  ownKey(): ProviderConfig | null {
+  ownKeyConfig(): ProviderConfig | null {
     const { mode, byok } = this.preferences;
     if (mode !== "byok") return null;
     const { provider } = byok;
@@ -57,17 +57,24 @@ export class CurrentRouter {
   /** Returns the same router until something that it was built from changes. */
   get(): AiRouter {
     const { mode, gatewayUrl, byok } = this.preferences;
-    const ownKey = this.ownKey();
+    const ownKeyConfig = this.ownKeyConfig();
     const local = mode === "local" ? this.local : null;
     const token = mode === "local" ? null : this.token.get();
     const { fallbackToNuvelo } = byok;
-    const inputs = { mode, ownKey, local: local?.fingerprint(), gatewayUrl, token, fallbackToNuvelo };
+    const inputs = {
+      mode,
+      ownKey: ownKeyConfig,
+      local: local?.fingerprint(),
+      gatewayUrl,
+      token,
+      fallbackToNuvelo,
+    };
     const builtFrom = JSON.stringify(inputs);
     if (!this.router || builtFrom !== this.builtFrom) {
       this.builtFrom = builtFrom;
       this.router = new AiRouter({
         local: local?.provider(),
-        ownKey: ownKey ?? undefined,
+        ownKey: ownKeyConfig ?? undefined,
         gateway: token ? new NuveloGateway(gatewayUrl, token, () => this.token.onRefused(token)) : undefined,
         fallbackToNuvelo,
         onUsage: this.onUsage,
@@ -104,6 +111,6 @@ export class CurrentRouter {
   }
 
   private runsLocally(): boolean {
-    return this.preferences.mode === "local" || isLoopbackUrl(this.ownKey()?.baseUrl ?? "");
+    return this.preferences.mode === "local" || isLoopbackUrl(this.ownKeyConfig()?.baseUrl ?? "");
   }
 }

@@ -84,7 +84,7 @@ async function pingProvider(
     return { provider: "local", model };
   }
   if (mode === "byok") {
-    const config = ai.currentRouter.ownKey();
+    const config = ai.currentRouter.ownKeyConfig();
     if (!config) throw new AiError("invalid", "No provider configured");
     const provider = createProvider(config);
     const { model } = await provider.complete({ ...PING, maxTokens: 20 });

@@ -40,7 +40,7 @@ export interface ContactSyncDeps {
 /** The state of one run. It must not write any more once `signal` is aborted. */
 export interface ContactRun {
   account: Account;
-  record: ContactSyncRecord;
+  syncRecord: ContactSyncRecord;
   signal: AbortSignal;
 }
 
@@ -191,9 +191,9 @@ export class ContactSyncEngine {
     if (signal.aborted) return;
     const { book } = this.deps.db;
     const { source, blocked } = contactSourceFor(account);
-    const record = book.getSync(account.id, source);
-    if (blocked || !record.enabled) return;
-    const run = { account, record, signal };
+    const syncRecord = book.getSync(account.id, source);
+    if (blocked || !syncRecord.enabled) return;
+    const run = { account, syncRecord, signal };
     const failed = await (source === "carddav"
       ? syncCardDav(this.deps, run)
       : syncCloud(this.deps, run, source)
@@ -208,7 +208,7 @@ export class ContactSyncEngine {
       lastSyncAt: nowIso(),
       lastError: failure,
       lastState: failure ? (FAILED_STATES[failure] ?? "error") : "ok",
-      ...(offeredUrl && { state: { ...record.state, offeredUrl } }),
+      ...(offeredUrl && { state: { ...syncRecord.state, offeredUrl } }),
     });
     this.deps.onChanged(account.id);
   }

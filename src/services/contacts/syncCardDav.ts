@@ -16,10 +16,14 @@ import { deleteContacts, writeContacts } from "./writeContacts";
 
 /** Brings an account's address books up to date with their server. */
 export async function syncCardDav({ db, password, fetch }: ContactSyncDeps, run: ContactRun): Promise<void> {
-  const { account, record, signal } = run;
+  const { account, syncRecord, signal } = run;
   const secret = password(account);
   if (!secret) throw new CardDavAuthError("No stored password");
-  const { candidates, trusts } = await cardDavEndpoints(account.email, account.imap?.host, record.serverUrl);
+  const { candidates, trusts } = await cardDavEndpoints(
+    account.email,
+    account.imap?.host,
+    syncRecord.serverUrl,
+  );
   const dav = new DavConnection({
     username: account.email,
     password: secret,
@@ -28,7 +32,7 @@ export async function syncCardDav({ db, password, fetch }: ContactSyncDeps, run:
     ...(fetch && { fetch }),
   });
   const client = new CardDavClient(dav);
-  const state = record.state as CardDavSyncState;
+  const state = syncRecord.state as CardDavSyncState;
   const { home, books } = (await knownBooks(client, state)) ?? (await client.discover(candidates));
 
   const marks: Record<string, BookSyncState> = {};

@@ -7,15 +7,15 @@ import { deleteContacts, writeContacts } from "./writeContacts";
 /** Downloads the contacts of an account that signed in with Google or Microsoft. */
 export async function syncCloud(
   { db, accessToken, fetch }: ContactSyncDeps,
-  { account, record, signal }: ContactRun,
+  { account, syncRecord, signal }: ContactRun,
   source: "google" | "microsoft",
 ): Promise<void> {
   const { book } = db;
   const options = { getToken: () => accessToken(account, source), signal, ...(fetch && { fetch }) };
   const { upserts, deletes, fullCollections, state } =
     source === "google"
-      ? await new GooglePeopleClient(options).sync(record.state as GoogleSyncState)
-      : await new MicrosoftGraphClient(options).sync(record.state as GraphSyncState);
+      ? await new GooglePeopleClient(options).sync(syncRecord.state as GoogleSyncState)
+      : await new MicrosoftGraphClient(options).sync(syncRecord.state as GraphSyncState);
   signal.throwIfAborted();
 
   const listed = new Set(upserts.map(({ collection, sourceId }) => `${collection} ${sourceId}`));

@@ -2,7 +2,7 @@ import { randomBytes } from "node:crypto";
 import { z } from "zod";
 import { withoutTrailingSlashes } from "../../common/hosts";
 import type {
-  BoardAnswer,
+  FeatureBoardResult,
   FeatureRequestInput,
   FeatureRequestItem,
   FeatureRequestOutcome,
@@ -61,8 +61,8 @@ export class FeatureBoard {
     this.root = `${withoutTrailingSlashes(address)}/v1/feature-requests`;
   }
 
-  similar(title: string): Promise<BoardAnswer<FeatureRequestItem[]>> {
-    return toBoardAnswer(async () => {
+  similar(title: string): Promise<FeatureBoardResult<FeatureRequestItem[]>> {
+    return toFeatureBoardResult(async () => {
       if (title.trim().length < TITLE_MIN) return [];
       const query = encodeURIComponent(title.slice(0, TITLE_MAX).replace(/\p{Surrogate}/gu, "\ufffd"));
       const { items } = (await this.requestOk("GET", `/similar?q=${query}`)).body;
@@ -76,8 +76,8 @@ export class FeatureBoard {
     details,
     email,
     website,
-  }: FeatureRequestInput): Promise<BoardAnswer<FeatureRequestOutcome>> {
-    return toBoardAnswer(async () => {
+  }: FeatureRequestInput): Promise<FeatureBoardResult<FeatureRequestOutcome>> {
+    return toFeatureBoardResult(async () => {
       const trimmed = email?.trim();
       const input = { title, details, website, source: "desktop", ...(trimmed && { email: trimmed }) };
       const reply = await this.request("POST", "", input);
@@ -96,8 +96,11 @@ export class FeatureBoard {
   vote = (id: string) => this.changeVote("POST", id);
   unvote = (id: string) => this.changeVote("DELETE", id);
 
-  private changeVote(method: string, id: string): Promise<BoardAnswer<{ votes: number; voted: boolean }>> {
-    return toBoardAnswer(async () =>
+  private changeVote(
+    method: string,
+    id: string,
+  ): Promise<FeatureBoardResult<{ votes: number; voted: boolean }>> {
+    return toFeatureBoardResult(async () =>
       VOTES.parse((await this.requestOk(method, `/${encodeURIComponent(id)}/vote`, {})).body),
     );
   }
@@ -131,7 +134,7 @@ export class FeatureBoard {
 }
 
 /** Failures are returned as results, since the window tells them apart by their status. */
-async function toBoardAnswer<T>(work: () => Promise<T>): Promise<BoardAnswer<T>> {
+async function toFeatureBoardResult<T>(work: () => Promise<T>): Promise<FeatureBoardResult<T>> {
   try {
     return { ok: true, value: await work() };
   } catch (error) {

@@ -7,7 +7,7 @@ import type {
   ReportInput,
   ReportResult,
   SentReport,
-  WindowPicture,
+  WindowScreenshot,
 } from "../../common/records/reports";
 import type { UpdateStatus } from "../../common/records/updates";
 import { dataUrl } from "../../core/files/dataUrl";
@@ -101,7 +101,7 @@ export class Reports implements EngineService {
     return { token: this.texts.hold(redacted), text: redacted };
   }
 
-  async capture(): Promise<WindowPicture | null> {
+  async capture(): Promise<WindowScreenshot | null> {
     const picture = await this.context.deps.window()?.capture();
     const shot = picture && (await encodeScreenshot(picture));
     if (!shot) return null;

@@ -1,5 +1,5 @@
 import type { AppSettings } from "../../common/records/settings";
-import type { SentPart } from "../../common/records/sync";
+import type { SentBatch } from "../../common/records/sync";
 import type { TokenTime, TrackedMessage, TrackedRecipient } from "../../common/records/tracking";
 import { newId, nowIso } from "../../core/ids";
 import { type EngineContext, type EngineService, inBackground } from "../../engine/context";
@@ -57,7 +57,7 @@ export class Tracking implements EngineService {
   }
 
   /** From now on the mail can count as delivered. */
-  onSent(_accountId: string, { messageId, recipients }: SentPart): void {
+  onSent(_accountId: string, { messageId, recipients }: SentBatch): void {
     const { store, emit } = this.context;
     store.tracking.setSentAt(messageId, nowIso());
     const tracked = store.tracking.byMessageId(messageId);

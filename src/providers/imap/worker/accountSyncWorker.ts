@@ -230,8 +230,8 @@ export class AccountSyncWorker {
     return this.context.provider.capabilityFlags();
   }
 
-  /** Downloads and keeps one message's body. `isQuiet` is for bulk downloads: the lists are not refreshed. */
-  fetchBody(messageId: string, options?: { isQuiet: boolean }): Promise<void> {
+  /** Downloads and keeps one message's body. `skipsListRefresh` is for bulk downloads: the lists are not refreshed. */
+  fetchBody(messageId: string, options?: { skipsListRefresh: boolean }): Promise<void> {
     return this.bodies.fetch(messageId, options);
   }
 

@@ -27,10 +27,10 @@ export class BodyDownloads {
   constructor(private readonly context: WorkerContext) {}
 
   /** Downloads a message. A second call for the same message waits for the running download. */
-  fetch(messageId: string, { isQuiet = false } = {}): Promise<void> {
+  fetch(messageId: string, { skipsListRefresh = false } = {}): Promise<void> {
     const running = this.running.get(messageId);
     if (running) return running;
-    const download = this.download(messageId, isQuiet).finally(() => this.running.delete(messageId));
+    const download = this.download(messageId, skipsListRefresh).finally(() => this.running.delete(messageId));
     this.running.set(messageId, download);
     return download;
   }
@@ -67,7 +67,7 @@ export class BodyDownloads {
     if (fetched > 0) events.onMessagesChanged?.(accountId, inbox.id);
   }
 
-  private async download(id: string, isQuiet: boolean): Promise<void> {
+  private async download(id: string, skipsListRefresh: boolean): Promise<void> {
     const { db, events, accountId } = this.context;
     const message = db.getMessage(id);
     const folder = message && db.getFolder(message.folderId);
@@ -98,7 +98,7 @@ export class BodyDownloads {
     this.joinThread(message, content.references[0] ?? content.inReplyTo);
     this.recordCorrespondents(message, folder, body);
     if (downloaded.isMdn) await recordReadReceipt(this.context, downloaded.raw);
-    if (!isQuiet) events.onMessagesChanged?.(accountId, folder.id);
+    if (!skipsListRefresh) events.onMessagesChanged?.(accountId, folder.id);
   }
 
   private async fetchWithRetry(folder: Folder, message: MessageSummary): Promise<FetchedBody> {

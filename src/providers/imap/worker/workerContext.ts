@@ -8,7 +8,7 @@ import type {
   ChangeFailure,
   SendPartial,
   SendRejection,
-  SentPart,
+  SentBatch,
   SyncStatus,
 } from "../../../common/records/sync";
 import type { TrackedMessage, TrackedRecipient } from "../../../common/records/tracking";
@@ -38,7 +38,7 @@ export interface SyncWorkerEvents {
   onCategoryChanged?(accountId: string, changes: CategoryChange[]): void;
   onTrackingChanged?(tracked: TrackedMessage, recipient: TrackedRecipient): void;
   /** A server has accepted a message, or one recipient's part of it. */
-  onSent?(accountId: string, sent: SentPart): void;
+  onSent?(accountId: string, sent: SentBatch): void;
   onSendRejected?(accountId: string, rejection: SendRejection): void;
   onSendPartial?(accountId: string, partial: SendPartial): void;
   onChangeFailed?(accountId: string, failure: ChangeFailure): void;

@@ -11,7 +11,7 @@ import { type AiFailureInfo, aiErrorInfo } from "../shared/failures";
 import { languageLabel } from "../shared/languages";
 import { useAiOn } from "../shared/useAiOn";
 import { useTargetLanguage } from "../shared/useTargetLanguage";
-import { ActionsPanel } from "./ActionsPanel";
+import { ActionItemsPanel } from "./ActionItemsPanel";
 
 export interface MessageHelpProps {
   message: MessageSummary;
@@ -79,7 +79,7 @@ export function MessageHelp({ message, translation, onTranslation }: MessageHelp
         {error && <AiErrorNotice error={error} />}
       </div>
       {actions && (
-        <ActionsPanel
+        <ActionItemsPanel
           messageId={messageId}
           items={actions === "coming" ? null : actions}
           onClose={() => setActions(null)}

@@ -68,7 +68,7 @@ export function AddressInput({ label, value, onChange, suggest, autoFocus }: Add
         autoComplete="off"
         placeholder={value.length === 0 ? t("compose.recipients") : undefined}
         className="h-6 min-w-24 flex-1 bg-transparent text-sm focus-visible:outline-none"
-        {...entry.field}
+        {...entry.inputProps}
       />
       {shown && field.current && (
         <Popover anchor={field.current} onClose={entry.close} role="listbox" label={label}>

@@ -104,7 +104,7 @@ export function useAddressEntry(
     setActive,
     choose,
     close: () => setOpen(false),
-    field: {
+    inputProps: {
       value: text,
       onChange: (event: { target: { value: string } }) => setText(event.target.value),
       onKeyDown,

@@ -42,7 +42,7 @@ export function PictureControls({ view, node }: { view: PictureView; node: Node 
     const startX = event.clientX;
     let w = Math.round(start);
     const show = () => {
-      view.showWidth(w);
+      view.setDisplayWidth(w);
       setDrag({ w, h: Math.round(w * ratio) });
     };
     const move = (moved: globalThis.PointerEvent) => {
@@ -54,7 +54,7 @@ export function PictureControls({ view, node }: { view: PictureView; node: Node 
       handle.removeEventListener("pointerup", end);
       handle.removeEventListener("pointercancel", end);
       setDrag(null);
-      view.showWidth(width);
+      view.setDisplayWidth(width);
       if (w !== Math.round(start) && w !== width) setWidth(w);
     };
     handle.setPointerCapture(event.pointerId);

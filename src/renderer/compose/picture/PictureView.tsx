@@ -37,7 +37,7 @@ export class PictureView implements NodeView {
   }
 
   /** Shows the given width during a drag, otherwise the width stored in the message. */
-  showWidth(width: number | null): void {
+  setDisplayWidth(width: number | null): void {
     if (width) this.image.width = width;
     else this.image.removeAttribute("width");
     this.image.style.width = width ? `${width}px` : "";
@@ -62,7 +62,7 @@ export class PictureView implements NodeView {
     this.image.alt = alt ?? "";
     if (title) this.image.title = title;
     else this.image.removeAttribute("title");
-    this.showWidth(width);
+    this.setDisplayWidth(width);
   }
 
   selectNode(): void {

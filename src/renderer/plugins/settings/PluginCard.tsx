@@ -33,7 +33,7 @@ export function PluginCard({ plugin, onOpen }: { plugin: PluginRecord; onOpen: (
     >
       <div className="flex flex-wrap items-start gap-3">
         <Summary plugin={plugin} onOpen={onOpen} />
-        <Switches plugin={plugin} />
+        <CardControls plugin={plugin} />
       </div>
       <Remarks plugin={plugin} />
       {manifest.permissions.length > 0 && <Grants plugin={plugin} />}
@@ -96,7 +96,7 @@ function Summary({ plugin, onOpen }: { plugin: PluginRecord; onOpen: () => void 
   );
 }
 
-function Switches({ plugin }: { plugin: PluginRecord }) {
+function CardControls({ plugin }: { plugin: PluginRecord }) {
   const t = useT();
   const locale = useLocale();
   const { catalog, downloading, installFromCatalog } = usePluginStore();
@@ -168,7 +168,7 @@ function RunNow({ plugin: { id, manifest } }: { plugin: PluginRecord }) {
 
 function OwnSettings({ plugin }: { plugin: PluginRecord }) {
   const t = useT();
-  const { settingsPageFor, toggleSettingsPage, updateCounts } = usePluginStore();
+  const { settingsPageFor, toggleSettingsPage, updateCountById } = usePluginStore();
   const { id, manifest } = plugin;
   const entry = manifest.extensionPoints.settingsPage?.entry ?? manifest.settingsPage;
   const isOpen = settingsPageFor === id;
@@ -181,7 +181,7 @@ function OwnSettings({ plugin }: { plugin: PluginRecord }) {
       {isOpen && (
         <div className="mt-2 h-80 overflow-hidden rounded-md border">
           <PluginFrame
-            key={frameKey(plugin, updateCounts)}
+            key={frameKey(plugin, updateCountById)}
             pluginId={id}
             entry={entry}
             surface="settings"

@@ -3,7 +3,7 @@ import { PluginFrame } from "./PluginFrame";
 
 /** The scripts that run as long as their plug-in is on, whatever the window shows. */
 export function BackgroundFrames() {
-  const updates = usePluginStore((state) => state.updateCounts);
+  const updates = usePluginStore((state) => state.updateCountById);
   return (
     <div hidden aria-hidden>
       {useActivePlugins()

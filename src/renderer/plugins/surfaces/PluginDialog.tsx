@@ -10,7 +10,7 @@ import { PluginFrame } from "./PluginFrame";
 export function PluginDialog({ dialog }: { dialog: PluginDialogSpec }) {
   const t = useT();
   const { pluginId, entry, width = 560, height = 420 } = dialog;
-  const { plugins, updateCounts, closeDialog, setEnabled } = usePluginStore();
+  const { plugins, updateCountById, closeDialog, setEnabled } = usePluginStore();
   const plugin = plugins.find(({ id }) => id === pluginId);
   const name = plugin?.manifest.name ?? pluginId;
   const title = dialog.title ?? name;
@@ -41,7 +41,7 @@ export function PluginDialog({ dialog }: { dialog: PluginDialogSpec }) {
           <IconButton icon={X} label={t("plugins.dialogClose")} onClick={close} />
         </header>
         <PluginFrame
-          key={plugin && frameKey(plugin, updateCounts)}
+          key={plugin && frameKey(plugin, updateCountById)}
           pluginId={pluginId}
           entry={entry}
           surface="dialog"

@@ -16,7 +16,7 @@ export function Sidebar() {
   const t = useT();
   const locale = useLocale();
   const isReading = useStore((state) => state.activeId !== null);
-  const { plugins, updateCounts, sidebarOpen, sidebarPluginId, openSidebar, setSidebarOpen } =
+  const { plugins, updateCountById, sidebarOpen, sidebarPluginId, openSidebar, setSidebarOpen } =
     usePluginStore();
   const shown = pluginsWithSidebar(plugins);
   const current = shown.find(({ id }) => id === sidebarPluginId) ?? shown[0];
@@ -77,7 +77,7 @@ export function Sidebar() {
         />
       </header>
       <PluginFrame
-        key={frameKey(current, updateCounts)}
+        key={frameKey(current, updateCountById)}
         pluginId={current.id}
         entry={current.manifest.extensionPoints.sidebar!.entry}
         surface="sidebar"

@@ -32,7 +32,7 @@ export function describeRule(
       ? t("rules.describe.hasAttachment")
       : t("rules.describe.cond", { field: t(fieldKey(field)).toLowerCase(), value }),
   );
-  const act = ({ kind, folderId, labelId, category }: RuleAction) => {
+  const describeAction = ({ kind, folderId, labelId, category }: RuleAction) => {
     if (kind === "move") {
       const folder = folders[rule.accountId ?? ""]?.find(({ id }) => id === folderId);
       return t("rules.describe.moveTo", { folder: folder?.path ?? t("rules.folderFallback") });
@@ -45,7 +45,7 @@ export function describeRule(
   };
   return t("rules.describe.sentence", {
     conds: conditions.join(t(rule.match === "any" ? "rules.describe.or" : "rules.describe.and")),
-    acts: rule.actions.map(act).join(", "),
+    acts: rule.actions.map(describeAction).join(", "),
   });
 }
 

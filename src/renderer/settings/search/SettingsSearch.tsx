@@ -20,7 +20,7 @@ export function SettingsSearch({
 }) {
   const t = useT();
   const [query, setQuery] = useState("");
-  const all = useRef<HTMLDivElement>(null);
+  const container = useRef<HTMLDivElement>(null);
   const hits = searchSettings(query, t, entries);
   const open = (hit: SettingHit) => {
     setQuery("");
@@ -29,7 +29,7 @@ export function SettingsSearch({
 
   const onArrowKey = (event: KeyboardEvent) => {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    const stops = [...all.current!.querySelectorAll<HTMLElement>("input, [data-hit]")];
+    const stops = [...container.current!.querySelectorAll<HTMLElement>("input, [data-hit]")];
     const at = stops.indexOf(event.target as HTMLElement);
     if (!step || at < 0) return;
     event.preventDefault();
@@ -44,7 +44,7 @@ export function SettingsSearch({
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the arrow keys move from the box through the results
-    <div ref={all} onKeyDown={onArrowKey} className="flex min-w-0 flex-col gap-2">
+    <div ref={container} onKeyDown={onArrowKey} className="flex min-w-0 flex-col gap-2">
       <div className="flex items-center gap-3">
         {before}
         <div className="min-w-0 flex-1">

@@ -21,7 +21,7 @@ export interface EmbedSource {
 export function embedSource({ local, preferences, currentRouter }: AiContext): EmbedSource | null {
   const embedder = local?.embedder();
   if (embedder) return { kind: "this-pc", service: null, embed: embedder };
-  const ownKey = currentRouter.ownKey();
+  const ownKey = currentRouter.ownKeyConfig();
   if (ownKey) {
     // Not every service makes vectors.
     if (!ownKey.embedModel && !providerInfo(ownKey.provider).embedModel) return null;

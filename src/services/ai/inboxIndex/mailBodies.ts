@@ -14,7 +14,7 @@ export class MailBodies {
 
   constructor(private readonly context: EngineContext) {}
 
-  /** Whether messages were skipped that a later build may be able to download. */
+  /** Whether messages were skipped that may be downloadable the next time the index is built. */
   get hasUnreachableServer(): boolean {
     return [...this.failures.values()].some((count) => count >= FAILURES_MAX);
   }
@@ -36,7 +36,7 @@ export class MailBodies {
     const failures = this.failures.get(accountId) ?? 0;
     if (failures >= FAILURES_MAX) return false;
     try {
-      await this.context.worker(accountId).fetchBody(id, { isQuiet: true });
+      await this.context.worker(accountId).fetchBody(id, { skipsListRefresh: true });
       this.failures.delete(accountId);
       return true;
     } catch {

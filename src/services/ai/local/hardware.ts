@@ -52,9 +52,14 @@ export const maxChatModels = (ramBytes: number) => (ramBytes >= 15.5 * GIB ? 2 :
 /** Each output token needs one pass through the whole model, so memory bandwidth sets the speed. */
 export function expectedSeconds(modelBytes: number, processors: number, isGpuUsable: boolean): number {
   const gibPerSecond = isGpuUsable ? 60 : processors >= 8 ? 25 : processors >= 4 ? 14 : 8;
-  const written = Math.max(1, (gibPerSecond * GIB) / modelBytes);
-  const read = written * (isGpuUsable ? 40 : 10);
-  return Math.max(2, Math.round(QUESTION_TOKENS / read + ANSWER_TOKENS / written + FIXED_SECONDS));
+  const outputTokensPerSecond = Math.max(1, (gibPerSecond * GIB) / modelBytes);
+  const promptTokensPerSecond = outputTokensPerSecond * (isGpuUsable ? 40 : 10);
+  return Math.max(
+    2,
+    Math.round(
+      QUESTION_TOKENS / promptTokensPerSecond + ANSWER_TOKENS / outputTokensPerSecond + FIXED_SECONDS,
+    ),
+  );
 }
 
 export function describeHardware(

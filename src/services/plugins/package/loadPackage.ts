@@ -1,6 +1,6 @@
 import type { PluginManifest, PluginSource } from "../../../common/records/plugins";
 import { MANIFEST_FILE, type ManifestIssue, parseManifest, referencedFiles } from "./manifest";
-import { isPackageSignature, packageFault, SIGNATURE_FILE } from "./signature";
+import { isPackageSignature, packageSignatureFault, SIGNATURE_FILE } from "./signature";
 import { type PackageFiles, readZip, ZipError } from "./zip";
 
 export interface LoadedPackage {
@@ -117,7 +117,7 @@ async function signerOf(files: PackageFiles, key: PackageKey): Promise<string | 
   }
   if (!isPackageSignature(signature)) throw new PackageFault("signature.json is malformed");
   if (signature.keyId === key.packageKeyId) {
-    const fault = await packageFault(files, signature, key.packagePublicKeyPem);
+    const fault = await packageSignatureFault(files, signature, key.packagePublicKeyPem);
     if (fault) {
       throw new PackageFault(
         `signature verification failed (${fault}) — the package was altered after signing`,

@@ -28,7 +28,11 @@ export async function packageDigest(files: PackageFiles): Promise<string> {
 }
 
 /** Null if the package is unchanged since it was signed. */
-export async function packageFault(files: PackageFiles, signature: PackageSignature, publicKeyPem: string) {
+export async function packageSignatureFault(
+  files: PackageFiles,
+  signature: PackageSignature,
+  publicKeyPem: string,
+) {
   const digest = await packageDigest(files);
   if (sha256Hex(digest) !== signature.digest) return "digest-mismatch";
   return signatureFault(digest, signature.signature, publicKeyPem);

@@ -5,7 +5,7 @@ import { PAGE_ORIGIN } from "./pageServer";
  * The browser's dialog that asks whether to leave the page. It opens when the page is about to navigate and when the user
  * closes the window. We answer it at once, and dismiss all other dialogs that a page can open.
  */
-export class LeaveDialog {
+export class BeforeUnloadDialog {
   isOpen = false;
   private navigatingTo: string | null = null;
 

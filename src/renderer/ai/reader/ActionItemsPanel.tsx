@@ -41,7 +41,7 @@ async function openInvitation(messageId: string, { title, start, end, location }
 }
 
 /** The action items of a message. Each can be copied, and a meeting can become an invitation. */
-export function ActionsPanel({ messageId, items, onClose }: ActionsPanelProps) {
+export function ActionItemsPanel({ messageId, items, onClose }: ActionsPanelProps) {
   const t = useT();
   return (
     <section

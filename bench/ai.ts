@@ -1,6 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { cosine, unpackVector } from "../src/core/ai/vectors";
-import { idsWithSharedPrefix } from "../src/core/ids";
+import { createSharedPrefixIdGenerator } from "../src/core/ids";
 import { aiFeature } from "../src/services/ai/ai";
 import { embeddingText } from "../src/services/ai/inboxIndex/mailBodies";
 import type { LocalAi } from "../src/services/ai/localAi";
@@ -92,7 +92,7 @@ const questionAt = (n: number) => `Where is the ${word(1000 + n)} of the ${word(
 /** Stores messages and, given `vectorOf`, their vectors, as the program would. */
 function fill({ store }: TestEngine, from: number, to: number, vectorOf?: (text: string) => number[]): void {
   for (let start = from; start < to; start += BATCH) {
-    const nextId = idsWithSharedPrefix();
+    const nextId = createSharedPrefixIdGenerator();
     const mails = Array.from({ length: Math.min(BATCH, to - start) }, (_, n) => {
       const mail = madeUpMail(start + n);
       return { ...mail, envelope: { ...mail.envelope, id: nextId() } };

@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { idsWithSharedPrefix } from "../src/core/ids";
+import { createSharedPrefixIdGenerator } from "../src/core/ids";
 import { MailDb } from "../src/core/mailDb";
 import { CHECKPOINT_THREAD } from "../test/fixtures/checkpointThread";
 import {
@@ -76,7 +76,7 @@ const typed = (n: number) => word((n * 7919) % 30_000).slice(0, 2 + (n % 4));
 
 /** Messages with ids like those that a sync assigns. */
 function batchFrom(start: number): MadeUpMail[] {
-  const nextId = idsWithSharedPrefix();
+  const nextId = createSharedPrefixIdGenerator();
   return Array.from({ length: BATCH }, (_, n) => {
     const mail = madeUpMail(start + n);
     return { ...mail, envelope: { ...mail.envelope, id: nextId() } };

@@ -1,4 +1,4 @@
-import type { Base64 } from "../common/wire/format";
+import type { Base64Codec } from "../common/wire/format";
 
 declare global {
   interface Uint8Array {
@@ -20,4 +20,4 @@ export const base64 = {
   },
   decode: (text: string): Uint8Array<ArrayBuffer> =>
     Uint8Array.fromBase64?.(text) ?? Uint8Array.from(atob(text), (char) => char.charCodeAt(0)),
-} satisfies Base64;
+} satisfies Base64Codec;

@@ -1,12 +1,12 @@
 import { CodedError } from "../common/codedError";
 import { ChunkReader } from "../common/wire/decode";
-import type { Base64 } from "../common/wire/format";
+import type { Base64Codec } from "../common/wire/format";
 import { ChunkSender } from "../common/wire/sender";
 import type { PagePort } from "../desktop/desktop";
 import { type StreamName, streamForChannel, streamFromPrefix, withStreamPrefix } from "./channels";
 import type { Emit, SomeHandlers } from "./contract";
 
-const base64: Base64 = {
+const base64: Base64Codec = {
   encode: (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString("base64"),
   decode: (text) => Buffer.from(text, "base64"),
 };

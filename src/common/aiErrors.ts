@@ -19,6 +19,7 @@ export type AiErrorCode = (typeof AI_ERROR_CODES)[number];
 
 const CODE = new RegExp(`\\[(${AI_ERROR_CODES.join("|")})\\]\\s*`);
 
+/** An error message that begins with its code, for `parseAiCode` to find. */
 export const codedMessage = (code: AiErrorCode, text: string) => `[${code}] ${text}`;
 
 /** The bridge may have added a prefix before the code. Without a code, `text` is the whole message. */

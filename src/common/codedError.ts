@@ -20,7 +20,7 @@ export class Refusal extends CodedError {
 }
 
 /** An error's code, on either side of the bridge; null for an error without one. */
-export function codeOf(error: unknown): { code: string; detail?: string } | null {
+export function codeAndDetailOf(error: unknown): { code: string; detail?: string } | null {
   const { code, detail } = (error ?? {}) as { code?: unknown; detail?: unknown };
   if (typeof code !== "string") return null;
   return typeof detail === "string" ? { code, detail } : { code };

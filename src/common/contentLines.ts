@@ -2,6 +2,7 @@
 
 const LINE_OCTETS_MAX = 75;
 
+/** Escapes a text for use as the value of a line. */
 export function escapeText(text: string): string {
   return text.replace(/[\\;,]/g, "\\$&").replace(/\r\n|\n|\r/g, "\\n");
 }

@@ -30,13 +30,13 @@ export function errorText(error: unknown): string {
 }
 
 /** Why `fetch` failed: its own message only says that it did. */
-export function fetchFailure(error: unknown): string {
+export function fetchErrorText(error: unknown): string {
   const { cause } = error as Error;
   return errorText(cause instanceof Error && cause.message ? cause : error);
 }
 
 /** Whether `fetch` got no answer, or lost the connection before the answer was complete. */
-export function isUnreachable(error: unknown): boolean {
+export function isUnreachableError(error: unknown): boolean {
   const { name, cause } = error as Error;
   return name === "TimeoutError" || (name === "TypeError" && cause instanceof Error);
 }

@@ -1,4 +1,4 @@
-/** The maker's services, by role. */
+/** The URLs of the maker's services, by role. */
 export const HOSTS = {
   mail: "https://nuvelomail.example",
   tracking: "https://track.nuvelomail.example",

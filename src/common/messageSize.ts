@@ -17,6 +17,7 @@ export function base64Size(bytes: number): number {
   return chars + 2 * Math.ceil(chars / 76);
 }
 
+/** The encoded size of both forms of a message's text, and of the pictures embedded in the HTML. */
 export function bodySize(html: string, text: string): number {
   let inlineChars = 0;
   let inlineBytes = 0;
@@ -37,6 +38,7 @@ export function bodySize(html: string, text: string): number {
   );
 }
 
+/** The encoded size of an attachment, from that of its file. */
 export function attachmentSize(raw: number): number {
   return base64Size(raw) + PART_HEADER_BYTES;
 }

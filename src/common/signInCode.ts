@@ -96,6 +96,7 @@ function isPartOfMore(text: string, { start, end }: Span): boolean {
   );
 }
 
+/** Whether a subject suggests that the mail contains a sign-in code. */
 export function looksLikeCodeMail(subject: string): boolean {
   return subject !== "" && (subject.search(CODE_PHRASE) >= 0 || CODE_SUBJECT.test(subject));
 }

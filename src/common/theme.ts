@@ -18,6 +18,7 @@ export interface ResolvedTheme {
   palette: "light" | "dark" | "glassy-white" | "glassy-ash";
   scheme: "light" | "dark";
   glassy: boolean;
+  /** "native" when the window itself is translucent, "solid" when it is drawn without translucency. */
   glass: "off" | "native" | "solid";
   /** 0 to 1. */
   transparency: number;

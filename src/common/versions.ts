@@ -11,7 +11,7 @@ export function compareVersions(a: string, b: string): number | null {
   return comparePreReleases(first[4], second[4]);
 }
 
-export const isNewer = (version: string, than: string) => (compareVersions(version, than) ?? 0) > 0;
+export const isNewerVersion = (version: string, than: string) => (compareVersions(version, than) ?? 0) > 0;
 
 /** Whether the version is a pre-release. */
 export const isPreRelease = (version: string): boolean => VERSION.exec(version.trim())?.[4] !== undefined;

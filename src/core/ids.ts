@@ -9,7 +9,7 @@ export const newId = (): string => randomUUID();
  * Makes ids for records that are stored together. They share a prefix, so they are adjacent in the indexes
  * and the store writes a few pages instead of one per record.
  */
-export function idsWithSharedPrefix(): () => string {
+export function createSharedPrefixIdGenerator(): () => string {
   const start = newId().slice(0, 4);
   return () => start + newId().slice(4);
 }

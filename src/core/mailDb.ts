@@ -68,9 +68,9 @@ export class MailDb extends MailStore {
   getMessage = this.bind(messages.getMessage);
   getMessages = this.bind(messages.getMessages);
   sortByFolder = this.bind(messages.sortByFolder);
-  locationsOutside = this.bind(messages.locationsOutside);
-  foldersContaining = this.bind(messages.foldersContaining);
-  findByRemoteId = this.bind(messages.findByRemoteId);
+  listLocationsOutsideFolder = this.bind(messages.listLocationsOutsideFolder);
+  listFoldersContaining = this.bind(messages.listFoldersContaining);
+  findIdByRemoteId = this.bind(messages.findIdByRemoteId);
   findByMessageId = this.bind(messages.findByMessageId);
   listByMessageId = this.bind(messages.listByMessageId);
   listDuplicates = this.bind(listDuplicates);
@@ -89,7 +89,7 @@ export class MailDb extends MailStore {
 
   getBody = this.bind(bodies.getBody);
   getSecurityOutcome = this.bind(bodies.getSecurityOutcome);
-  arrivedEncrypted = this.bind(bodies.arrivedEncrypted);
+  hasArrivedEncrypted = this.bind(bodies.hasArrivedEncrypted);
   setBody = this.bind(bodies.setBody);
   backfillSnippets = this.bind(snippets.backfillSnippets);
   refreshQuoteFreeSnippets = this.bind(snippets.refreshQuoteFreeSnippets);

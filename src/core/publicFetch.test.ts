@@ -2,7 +2,7 @@ import { createServer } from "node:http";
 import { gzipSync } from "node:zlib";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { listen } from "../../test/fixtures/loopback";
-import { isPublicAddress, type PublicFetch, publicFetch, restrictedFetch } from "./publicFetch";
+import { createRestrictedFetch, isPublicAddress, publicFetch, type RestrictedFetch } from "./publicFetch";
 
 const asked: string[] = [];
 const server = createServer(({ url = "" }, response) => {
@@ -21,10 +21,10 @@ beforeEach(() => {
 });
 afterAll(() => server.close());
 
-const get = (fetch: PublicFetch, url: string, signal = AbortSignal.timeout(20_000)) =>
+const get = (fetch: RestrictedFetch, url: string, signal = AbortSignal.timeout(20_000)) =>
   fetch(url, { headers: {}, signal });
 /** Here 127.0.0.1 plays the part of the internet. */
-const fromOneHost = restrictedFetch((address) => address === "127.0.0.1");
+const fromOneHost = createRestrictedFetch((address) => address === "127.0.0.1");
 
 test("local addresses are distinguished from public ones", () => {
   const local =

@@ -55,10 +55,10 @@ interface RequestOptions {
   body?: string;
 }
 
-export type PublicFetch = (url: string, options: RequestOptions) => Promise<Response>;
+export type RestrictedFetch = (url: string, options: RequestOptions) => Promise<Response>;
 
 /** Like `fetch`, but connects only to the IP addresses that `isAllowed` accepts, also after a redirect. */
-export function restrictedFetch(isAllowed: (address: string) => boolean): PublicFetch {
+export function createRestrictedFetch(isAllowed: (address: string) => boolean): RestrictedFetch {
   // Separate agents, so that a connection opened without the check is never reused.
   const settings = { lookup: restrictedLookup(isAllowed), keepAlive: true, timeout: IDLE_MS };
   const [plain, secure] = [new HttpAgent(settings), new HttpsAgent(settings)];
@@ -93,10 +93,10 @@ export function restrictedFetch(isAllowed: (address: string) => boolean): Public
 }
 
 /** For every address that a mail's sender can choose: it must not lead into this computer or its network. */
-export const publicFetch = restrictedFetch(isPublicAddress);
+export const publicFetch = createRestrictedFetch(isPublicAddress);
 
 /** For automated runs, whose servers listen on this computer. */
-export const publicOrLoopbackFetch = restrictedFetch(
+export const publicOrLoopbackFetch = createRestrictedFetch(
   (address) => isPublicAddress(address) || isLoopbackHost(address),
 );
 

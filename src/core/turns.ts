@@ -21,7 +21,7 @@ export const isTurnOver = (): boolean => performance.now() - turnStart > TURN_MS
 
 /**
  * Works through a long list in batches, each in a turn of its own. A batch is as large as fits into a turn, but has at
- * least `least` items.
+ * least `batchMin` items.
  */
 export async function processInTurns<T>(
   items: readonly T[],

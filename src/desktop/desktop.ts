@@ -6,7 +6,7 @@ import type { DrawingNote } from "../common/records/suspects";
  * D-Bus. A service that the machine lacks reports "not available" and never throws.
  */
 export interface Desktop {
-  readonly secrets: StringProtector;
+  readonly stringProtector: StringProtector;
   readonly clipboard: Clipboard;
   readonly dialogs: Dialogs;
   readonly notifications: Notifications;
@@ -35,7 +35,7 @@ export interface Desktop {
   on<K extends keyof DesktopEvents>(signal: K, listener: DesktopEvents[K]): Unsubscribe;
   idleSeconds(): number;
   isOnline(): boolean;
-  graphics(): Promise<GraphicsDevice[]>;
+  graphicsDevices(): Promise<GraphicsDevice[]>;
   /** The browser that draws the window, such as "Chrome 156.0.8078.73"; "" while there is none. */
   browserVersion(): Promise<string>;
   fork(script: string, options: ForkOptions): Worker;
@@ -149,7 +149,7 @@ export interface PagePort {
   send(texts: readonly string[]): Promise<void>;
   onText(listener: (text: string) => void): Unsubscribe;
   /** The path of the file that the page holds under this number; "" if the file isn't on disk. */
-  pathOfFile(held: number): Promise<string>;
+  pathOfFile(fileNumber: number): Promise<string>;
 }
 
 export interface PageScreenshot {
@@ -169,7 +169,7 @@ interface EncodedPicture {
 }
 
 export interface Spelling {
-  available(): readonly string[];
+  availableLanguages(): readonly string[];
   setLanguages(languages: readonly string[]): void;
   addWord(word: string): void;
 }
@@ -183,7 +183,7 @@ export interface SystemExtras {
   /** Whether the system has muted notifications: all of them, or only this program's. */
   mutedNotifications(): Promise<{ allOff: boolean; appOff: boolean }>;
   /** The address that opens the system's settings for notifications. */
-  readonly notificationSettings: string | null;
+  readonly notificationSettingsUrl: string | null;
   readonly userCheck: UserCheck | null;
 }
 
@@ -207,7 +207,7 @@ export interface Installer {
   /** Makes this prepared version the one that starts from now on; false if it hasn't been prepared. */
   install(version: string): boolean;
   /** Starts the installed update, or this version again if there is none. Call it last before exiting. */
-  start(args: readonly string[]): void;
+  restartProgram(args: readonly string[]): void;
   /** The command that starts the newest working version. It stays valid as updates come and go. */
   loginCommand(): string[];
   /** Call once the running version has shown its window. If it is the update, its predecessor is deleted. */
@@ -359,7 +359,7 @@ export interface DesktopOptions {
   /** Folder for the dumps of crashed windows. */
   crashDumps: string;
   /** Folder of the built page. */
-  page: string;
+  pageFolder: string;
   /** The program's icon, with its PNG file for services that load it themselves. */
   icon: Pixels & { file: string };
   /** Folder of the dictionaries that the browser uses to underline misspelt words. */

@@ -5,7 +5,7 @@ const NO_EXTRAS: SystemExtras = {
   hasTranslucentWindows: false,
   isTransparencyOff: async () => false,
   mutedNotifications: async () => ({ allOff: false, appOff: false }),
-  notificationSettings: null,
+  notificationSettingsUrl: null,
   userCheck: null,
 };
 

@@ -22,7 +22,7 @@ export async function claimInstance(userData: string, onSecondStart: () => boole
  * browser takes the longest; `createWindow` then returns that window.
  */
 export async function openDesktop(options: DesktopOptions, firstWindow?: WindowOptions): Promise<Desktop> {
-  const pageServer = new PageServer(options.page);
+  const pageServer = new PageServer(options.pageFolder);
   await Promise.all([pageServer.start(), firstWindow && endPreviousBrowser(windowProfile(options))]);
   const browser = firstWindow && startMainBrowser(options, firstWindow, pageServer);
   const { openLinuxDesktop } = await import("./linux/linux");

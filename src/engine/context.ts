@@ -7,7 +7,7 @@ import { translate } from "../common/i18n/translate";
 import type { Account } from "../common/records/accounts";
 import type { MessageSummary } from "../common/records/messages";
 import type { AppSettings } from "../common/records/settings";
-import type { SendPartial, SendRejection, SentBatch, SyncStatus } from "../common/records/sync";
+import type { SendPartial, SendRejection, SentPart, SyncStatus } from "../common/records/sync";
 import type { TrackedMessage, TrackedRecipient } from "../common/records/tracking";
 import type { AppLock } from "../core/lock/appLock";
 import type { MailDb } from "../core/mailDb";
@@ -76,9 +76,9 @@ interface DiagnosticLog {
 /** The maker's services that the program uses to maintain itself, with overrides for automated runs. */
 export interface MakerServices {
   updates: {
-    address: string;
+    feedUrl: string;
     /** The user has set this feed explicitly. */
-    isGiven: boolean;
+    isCustomFeed: boolean;
     /** A public key in place of the maker's. */
     keyFile?: string | undefined;
     pollMs?: number | undefined;
@@ -86,7 +86,7 @@ export interface MakerServices {
     installLog?: string | undefined;
   };
   /** The public board of feature requests. */
-  board: string;
+  featureBoardUrl: string;
   reportRetryMs?: number | undefined;
 }
 
@@ -145,7 +145,7 @@ export interface EngineService {
   /** Mail moved to another tab when its body arrived. */
   onTabsReassigned?(accountId: string, changes: CategoryChange[]): void;
   onReadStatusChanged?(tracked: TrackedMessage, recipient: TrackedRecipient): void;
-  onSent?(accountId: string, part: SentBatch): void;
+  onSent?(accountId: string, part: SentPart): void;
   onSendRejected?(accountId: string, rejection: SendRejection): void;
   onSendPartial?(accountId: string, partial: SendPartial): void;
 }
@@ -157,10 +157,10 @@ type ServiceEvent = Exclude<keyof EngineService, "onInboxArrivals" | "stop">;
 export class EngineContext {
   readonly undo = new UndoStack();
   readonly workers = new Map<string, AccountSyncWorker>();
-  readonly statuses = new Map<string, SyncStatus>();
+  readonly syncStatuses = new Map<string, SyncStatus>();
   readonly services: EngineService[] = [];
   readonly toaster: Toaster;
-  private deferred: Map<string, string> | null = null;
+  private deferredFolders: Map<string, string> | null = null;
   /** The latest outbox replay that a local change started, by account. */
   private readonly replays = new Map<string, Promise<void>>();
 
@@ -184,7 +184,7 @@ export class EngineContext {
   }
 
   /** Asks where to save a file; null if the user cancels. */
-  async chooseFile(options: Parameters<Desktop["dialogs"]["saveFile"]>[0]): Promise<string | null> {
+  async chooseSavePath(options: Parameters<Desktop["dialogs"]["saveFile"]>[0]): Promise<string | null> {
     const path = await this.deps.desktop.dialogs.saveFile(options);
     // The dialog stays open when the app locks, so anyone passing by could have answered it.
     if (path && this.deps.lock.isLocked()) throw new Refusal("locked");
@@ -233,15 +233,16 @@ export class EngineContext {
     });
   }
 
+  /** Updates the number of changes that wait for the account's server. */
   refreshStatus(accountId: string): void {
-    const before = this.statuses.get(accountId) ?? { syncing: false, error: null };
-    this.setStatus(accountId, { ...before, pending: this.store.countOutbox(accountId) });
+    const before = this.syncStatuses.get(accountId) ?? { syncing: false, error: null };
+    this.setSyncStatus(accountId, { ...before, pending: this.store.countOutbox(accountId) });
   }
 
-  setStatus(accountId: string, report: Omit<SyncStatus, "lastSyncAt" | "unsent">): void {
+  setSyncStatus(accountId: string, report: Omit<SyncStatus, "lastSyncAt" | "unsent">): void {
     const lastSyncAt = this.store.getAccount(accountId)?.lastSyncAt ?? null;
     const status = { ...report, unsent: this.store.hasUnsentMail(accountId), lastSyncAt };
-    this.statuses.set(accountId, status);
+    this.syncStatuses.set(accountId, status);
     this.emit("sync:status", { accountId, status });
   }
 
@@ -250,17 +251,17 @@ export class EngineContext {
    * than the steps. Records each changed folder with its account in `changed`; the caller announces them.
    */
   deferFolderEvents<T>(changed: Map<string, string>, work: () => T): T {
-    this.deferred = changed;
+    this.deferredFolders = changed;
     try {
       return work();
     } finally {
-      this.deferred = null;
+      this.deferredFolders = null;
     }
   }
 
   refreshFolder(accountId: string, folderId: string): void {
-    if (this.deferred) {
-      this.deferred.set(folderId, accountId);
+    if (this.deferredFolders) {
+      this.deferredFolders.set(folderId, accountId);
       return;
     }
     this.store.recountFolder(folderId);

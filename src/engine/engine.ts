@@ -2,7 +2,7 @@ import { mkdirSync } from "node:fs";
 import { finishRemoval } from "./accounts/accounts";
 import { startWorker } from "./accounts/workers";
 import { type EngineContext, type EngineService, inBackground, whenBackgroundIdle } from "./context";
-import { resetDecisions } from "./mail/upgradeStored";
+import { resetCategoriesAndRisk } from "./mail/upgradeStored";
 
 const TICK_MS = 30_000;
 const BACKGROUND_TIMEOUT_MS = 1000;
@@ -22,7 +22,7 @@ export class MailEngine {
   /** Returns as soon as everything has been started, without waiting for any server. */
   startAll(): void {
     const { store, deps } = this.context;
-    if (deps.testOverrides?.legacyMail) resetDecisions(store);
+    if (deps.testOverrides?.legacyMail) resetCategoriesAndRisk(store);
     for (const account of store.listAccounts()) inBackground(() => startWorker(this.context, account));
     for (const account of store.listRemovedAccounts())
       inBackground(() => finishRemoval(this.context, account));

@@ -9,8 +9,8 @@ const AUTO_ENTRIES_MAX = 30;
 /** Holds the undoable changes: the user's own actions, newest first, and automatic moves, by token. */
 export class UndoStack {
   /** An action that is still being carried out. It never rejects. */
-  running: Promise<unknown> | null = null;
-  private undoing: Promise<unknown> | null = null;
+  runningAction: Promise<unknown> | null = null;
+  private runningUndo: Promise<unknown> | null = null;
   private readonly entries: { label: string; inverse: Inverse }[] = [];
   private readonly autoEntries = new Map<string, Inverse>();
 
@@ -21,13 +21,13 @@ export class UndoStack {
 
   /** Removes the entry before running its inverse, so a failed undo is not retried. */
   async undo(): Promise<boolean> {
-    while (this.running || this.undoing) await (this.running ?? this.undoing);
+    while (this.runningAction || this.runningUndo) await (this.runningAction ?? this.runningUndo);
     const entry = this.entries.pop();
     if (!entry) return false;
     const work = (async () => entry.inverse())();
-    this.undoing = work.catch(() => {});
+    this.runningUndo = work.catch(() => {});
     await work.finally(() => {
-      this.undoing = null;
+      this.runningUndo = null;
     });
     return true;
   }

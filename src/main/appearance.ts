@@ -12,7 +12,7 @@ const TRANSPARENCY_CACHE_MS = 5000;
 
 /** Keeps the window's own colours consistent with the page's theme. */
 export class Appearance {
-  private readonly supported: boolean;
+  private readonly supportsTranslucency: boolean;
   private background: string | null = null;
   private reduced: { value: boolean; at: number } | null = null;
 
@@ -20,7 +20,7 @@ export class Appearance {
     private readonly desktop: Desktop,
     options: { noMaterial: boolean },
   ) {
-    this.supported = desktop.extras.hasTranslucentWindows && !options.noMaterial;
+    this.supportsTranslucency = desktop.extras.hasTranslucentWindows && !options.noMaterial;
   }
 
   /** The background of a window that is about to be made. */
@@ -29,7 +29,7 @@ export class Appearance {
       systemDark: this.desktop.theme.systemDark,
     });
     this.desktop.theme.source = mode === "system" ? "system" : scheme;
-    if (this.supported) return "#00000000";
+    if (this.supportsTranslucency) return "#00000000";
     this.background = SOLID_WINDOW_BG[scheme];
     return this.background;
   }
@@ -39,14 +39,14 @@ export class Appearance {
     const source = mode === "system" ? "system" : scheme;
     if (this.desktop.theme.source !== source) this.desktop.theme.source = source;
     const wanted = SOLID_WINDOW_BG[scheme];
-    if (!this.supported && window && !window.destroyed && this.background !== wanted) {
+    if (!this.supportsTranslucency && window && !window.destroyed && this.background !== wanted) {
       window.setBackground(wanted);
       this.background = wanted;
     }
     return {
-      supported: this.supported,
+      supported: this.supportsTranslucency,
       osReducedTransparency,
-      applied: this.supported ? GLASS_MATERIAL : "none",
+      applied: this.supportsTranslucency ? GLASS_MATERIAL : "none",
     };
   }
 

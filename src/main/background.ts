@@ -16,9 +16,9 @@ interface BackgroundOptions {
   translate: EngineContext["translate"];
   unreadCount: () => number;
   /** The command that starts the program; null if it can't start at login. */
-  command: (() => string[]) | null;
+  loginCommand: (() => string[]) | null;
   automated: boolean;
-  keepInAutomatedRun: boolean;
+  keepsRunningWhenAutomated: boolean;
 }
 
 /**
@@ -31,8 +31,9 @@ export class Background {
 
   constructor(private readonly options: BackgroundOptions) {}
 
+  /** Whether the program keeps running after its window is closed. */
   keepRunning(): boolean {
-    if (this.options.automated && !this.options.keepInAutomatedRun) return false;
+    if (this.options.automated && !this.options.keepsRunningWhenAutomated) return false;
     if (this.tray && !this.tray.shown) return false;
     return this.options.settings().notifications.keepRunning;
   }
@@ -68,11 +69,11 @@ export class Background {
   }
 
   private applyLoginItem(): void {
-    const { desktop, command, settings } = this.options;
-    if (!command) return;
+    const { desktop, loginCommand, settings } = this.options;
+    if (!loginCommand) return;
     try {
       const enabled = settings().notifications.startAtLogin;
-      desktop.setLoginItem({ name: BRAND, enabled, command: [...command(), "--background"] });
+      desktop.setLoginItem({ name: BRAND, enabled, command: [...loginCommand(), "--background"] });
       desktop.setLoginItem({ name: LEGACY_LOGIN_ITEM_NAME, enabled: false, command: [] });
     } catch (error) {
       console.error("[main] login item:", errorText(error));

@@ -27,14 +27,14 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
   const atLeastOneSecond = (value: string | null) => (Number(value) >= 1000 ? Number(value) : undefined);
   const makerServices: MakerServices = {
     updates: {
-      address: text("NUVELOMAIL_UPDATE_URL") ?? HOSTS.updates,
-      isGiven: text("NUVELOMAIL_UPDATE_URL") !== null,
+      feedUrl: text("NUVELOMAIL_UPDATE_URL") ?? HOSTS.updates,
+      isCustomFeed: text("NUVELOMAIL_UPDATE_URL") !== null,
       keyFile: testVariable("NUVELOMAIL_UPDATE_TRUST") ?? undefined,
       pollMs: atLeastOneSecond(testVariable("NUVELOMAIL_UPDATE_SIGNAL_MS")),
       remindMs: atLeastOneSecond(testVariable("NUVELOMAIL_UPDATE_REMIND_MS")),
       installLog: testVariable("NUVELOMAIL_TEST_INSTALL_LOG") ?? undefined,
     },
-    board: text("NUVELOMAIL_FEEDBACK_URL") ?? HOSTS.mail,
+    featureBoardUrl: text("NUVELOMAIL_FEEDBACK_URL") ?? HOSTS.mail,
     reportRetryMs: positive(testVariable("NUVELOMAIL_TEST_REPORT_RETRY_MS")),
   };
 
@@ -43,25 +43,26 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
   return {
     development,
     userData,
-    userDataGiven: given !== null,
+    isUserDataGiven: given !== null,
     startsInBackground: args.includes("--background"),
     /** The run leaves the user's screen, clipboard, notifications, tray and login items alone. */
     automated,
-    keepInAutomatedRun: isTestSwitchOn("NUVELOMAIL_TEST_BACKGROUND"),
+    keepsRunningWhenAutomated: isTestSwitchOn("NUVELOMAIL_TEST_BACKGROUND"),
     debuggingPort: development && debuggingPort !== null ? Number(debuggingPort) : null,
     /** A test drives the program, so the introduction and "What's new" aren't shown. */
     isTestDriven,
     /** Pictures in mail may come from a test's server on this computer. */
-    loopbackPictures: isTestDriven && isTestSwitchOn("NUVELOMAIL_TEST_LOOPBACK_PICTURES"),
+    allowsLoopbackPictures: isTestDriven && isTestSwitchOn("NUVELOMAIL_TEST_LOOPBACK_PICTURES"),
     /** For measuring what the watchdog costs. */
     noWatchdog: isTestSwitchOn("NUVELOMAIL_TEST_NO_WATCHDOG"),
     browser: text("NUVELOMAIL_BROWSER"),
     localAppData: text("LOCALAPPDATA"),
     usesHello: variables.NUVELOMAIL_DISABLE_HELLO !== "1",
-    services: { tracking: text("NUVELOMAIL_TRACKING_URL"), aiGateway: text("NUVELOMAIL_AI_URL") },
+    serviceUrls: { tracking: text("NUVELOMAIL_TRACKING_URL"), aiGateway: text("NUVELOMAIL_AI_URL") },
     makerServices,
     /** The address for crash reports, in the form that the reporting service issues. */
     crashReports: text("SENTRY_DSN"),
+    /** The folder for crash dumps. */
     crashDumps: join(userData, "crashes"),
     oauthClients: oauthClients(text),
     localAi: {
@@ -77,7 +78,7 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
       engineLog: text("NUVELOMAIL_AI_ENGINE_LOG") === "1",
     },
 
-    logSeed: testVariable("NUVELOMAIL_TEST_LOG_SEED"),
+    logSeedFile: testVariable("NUVELOMAIL_TEST_LOG_SEED"),
     /** The former product's data folder, regardless of where ours is. */
     legacyUserData:
       testVariable("NUVELOMAIL_TEST_LEGACY_ROOT") ?? join(configFolder(variables), LEGACY_APP_FOLDER),
@@ -127,6 +128,7 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
       : undefined,
     /** The fixed answer to save dialogs in automated runs. */
     savePath: testVariable("NUVELOMAIL_E2E_SAVE_PATH"),
+    /** Turns off translucent windows. */
     noMaterial: variables.NUVELOMAIL_NO_MATERIAL === "1",
   };
 }

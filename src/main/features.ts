@@ -36,7 +36,7 @@ import { editingFeature } from "./editing";
 import { shellFeature } from "./shell";
 
 interface OptionalParts {
-  localAi?: CreateLocalAi | null;
+  createLocalAi?: CreateLocalAi | null;
   /** Only where plug-ins run, so that other builds don't load that code. */
   createPluginHost?: CreatePluginHost;
 }
@@ -44,7 +44,7 @@ interface OptionalParts {
 /** All features of the program, one per line. A feature that depends on another gets it here. */
 export function createFeatures(
   context: EngineContext,
-  { localAi = null, createPluginHost }: OptionalParts = {},
+  { createLocalAi = null, createPluginHost }: OptionalParts = {},
 ) {
   const tracking = trackingFeature(context);
   const letters = lettersFeature(context, tracking.tracking);
@@ -52,7 +52,7 @@ export function createFeatures(
   const updates = updatesFeature(context, letters.sending);
   const look = appearanceFeature(context);
   const messages = messagesFeature(context, letters);
-  const ai = aiFeature(context, localAi);
+  const ai = aiFeature(context, createLocalAi);
   const pluginDependencies = { ...messages.requests, ...tracking.requests, letters, ai: ai.plugins };
   const plugins = pluginsFeature(context, pluginDependencies, createPluginHost);
   const features = joinFeatures(

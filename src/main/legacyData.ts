@@ -25,7 +25,7 @@ const BUSY = {
 
 /** Takes over the data of the former product, which must not be running. */
 export function moveLegacyData(env: Environment): void {
-  if (env.development || env.userDataGiven) return;
+  if (env.development || env.isUserDataGiven) return;
   let outcome: string;
   try {
     outcome = migrateUserData(env.legacyUserData, env.userData);

@@ -9,7 +9,7 @@ import type { CreateLocalAi } from "../services/ai/localAi";
 import type { Environment } from "./env";
 
 /** Creates the local AI and connects it to the desktop services that it needs. */
-export function localAiFactory(
+export function createLocalAiFactory(
   desktop: Desktop,
   store: MailDb,
   { folder, modelBase, catalogFile, engineLog }: Environment["localAi"],
@@ -24,7 +24,7 @@ export function localAiFactory(
       settings: () => store.getSettings().ai.local,
       fork: () => desktop.fork(script, { name: `${BRAND} AI engine`, output: engineLog }),
       graphics: async () => {
-        const devices = known ? [] : await desktop.graphics().catch(() => []);
+        const devices = known ? [] : await desktop.graphicsDevices().catch(() => []);
         // The graphics devices are unknown until there is a window.
         if (devices.length > 0) known = graphicsOf(devices, hasBuild);
         return known ?? graphicsOf([], hasBuild);

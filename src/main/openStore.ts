@@ -15,7 +15,7 @@ import { StartFailure } from "./startFailure";
 /** The space that opening the database may need. */
 const FREE_SPACE_MIN_BYTES = 256 * 1024;
 
-export interface OpenStore {
+export interface OpenedStore {
   store: MailDb;
   secrets: FileSecretStore;
   key: string;
@@ -28,9 +28,9 @@ export interface OpenStore {
 /** Opens the mail database. If that fails, nothing has been changed. */
 export function openStore(
   env: Environment,
-  { secrets: protector, locale }: Desktop,
+  { stringProtector: protector, locale }: Desktop,
   checkpointThread: string,
-): OpenStore {
+): OpenedStore {
   const path = join(env.userData, "data", "mail.sqlite");
   mkdirSync(join(env.userData, "data"), { recursive: true });
   const secrets = new FileSecretStore(join(env.userData, "secrets"), protector);
@@ -48,14 +48,14 @@ export function openStore(
       );
     }
     const remapPath = adoptLegacyFolders(env, db);
-    applyAddressOverrides(db, secrets, env.services);
+    applyAddressOverrides(db, secrets, env.serviceUrls);
     return { store: db, secrets, key, remapPath, startedOver: recovered !== null };
   } catch (error) {
-    throw explained(error, path, locale);
+    throw toStartFailure(error, path, locale);
   }
 }
 
-function explained(error: unknown, path: string, locale: string): StartFailure {
+function toStartFailure(error: unknown, path: string, locale: string): StartFailure {
   const texts = dbStartupStrings(locale);
   const kind = error instanceof DbStartupError ? error.kind : "other";
   const message = errorText(error);

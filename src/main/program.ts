@@ -23,10 +23,10 @@ import { Broadcast } from "./broadcast";
 import { watchEditing } from "./editing";
 import type { Environment } from "./env";
 import { createFeatures } from "./features";
-import { localAiFactory } from "./localAi";
+import { createLocalAiFactory } from "./localAi";
 import { createEventLogger } from "./log/eventLogger";
 import type { RotatingLog } from "./log/rotatingLog";
-import { type OpenStore, openStore } from "./openStore";
+import { type OpenedStore, openStore } from "./openStore";
 import { APP_VERSION } from "./version";
 import { watchWake } from "./wake";
 import { createMainWindow, onReturn } from "./window";
@@ -95,8 +95,8 @@ export class Program {
     const paths = { attachmentsDir: join(env.userData, "data", "attachments"), userData: env.userData };
     this.context = new EngineContext(store, secrets, paths, emit, this.engineDeps(opened, telemetry));
     this.background = this.createBackground();
-    const localAi = localAiFactory(desktop, store, env.localAi, appFolder);
-    this.features = createFeatures(this.context, { localAi, createPluginHost });
+    const createLocalAi = createLocalAiFactory(desktop, store, env.localAi, appFolder);
+    this.features = createFeatures(this.context, { createLocalAi, createPluginHost });
     this.engine = new MailEngine(this.context, [
       ...this.features.services,
       telemetry,
@@ -120,7 +120,7 @@ export class Program {
     return !development && !automated;
   }
 
-  private engineDeps({ store, secrets, remapPath }: OpenStore, telemetry: Telemetry): EngineDeps {
+  private engineDeps({ store, secrets, remapPath }: OpenedStore, telemetry: Telemetry): EngineDeps {
     const { env, desktop, log } = this.options;
     const { emit } = this.broadcast;
     return {
@@ -164,7 +164,7 @@ export class Program {
     const { context } = this;
     const { store } = context;
     const { env, desktop } = this.options;
-    const dataFolder = env.userDataGiven ? [`--user-data-dir=${resolve(env.userData)}`] : [];
+    const dataFolder = env.isUserDataGiven ? [`--user-data-dir=${resolve(env.userData)}`] : [];
     return new Background({
       desktop,
       showMainWindow: () => this.showMainWindow(),
@@ -173,9 +173,9 @@ export class Program {
       saveSettings: (patch) => store.setSettings(patch),
       translate: (...text) => context.translate(...text),
       unreadCount: () => this.unreadInboxMail(),
-      command: this.canStartAtLogin ? () => [...desktop.installer.loginCommand(), ...dataFolder] : null,
+      loginCommand: this.canStartAtLogin ? () => [...desktop.installer.loginCommand(), ...dataFolder] : null,
       automated: env.automated,
-      keepInAutomatedRun: env.keepInAutomatedRun,
+      keepsRunningWhenAutomated: env.keepsRunningWhenAutomated,
     });
   }
 
@@ -188,7 +188,7 @@ export class Program {
     log.setContext(() => this.knownPrivateValues());
     const build = env.development ? " (development build)" : "";
     log.info("app", `started ${APP_VERSION}${build} on ${process.platform} ${release()} ${process.arch}`);
-    if (env.logSeed) mirrorLines(env.logSeed);
+    if (env.logSeedFile) mirrorLines(env.logSeedFile);
   }
 
   /** Handles the page's requests for anything but its own files. */
@@ -204,7 +204,7 @@ export class Program {
   showMainWindow(): boolean {
     if (this.quitting) return false;
     if (this.window && !this.window.destroyed) this.window.show();
-    else this.openAgain();
+    else this.reopenWindow();
     return true;
   }
 
@@ -232,7 +232,7 @@ export class Program {
     });
   }
 
-  private openAgain(): void {
+  private reopenWindow(): void {
     const window = createMainWindow(this.options.desktop, true);
     this.lock.watch(window);
     this.connectWindow(window);

@@ -17,8 +17,8 @@ export function shellFeature({ deps }: EngineContext, { hasPlugins }: { hasPlugi
           tray: await desktop.hasTray(),
         }),
         openNotificationSettings() {
-          const { notificationSettings } = desktop.extras;
-          if (notificationSettings) desktop.openUrl(notificationSettings);
+          const { notificationSettingsUrl } = desktop.extras;
+          if (notificationSettingsUrl) desktop.openUrl(notificationSettingsUrl);
         },
         windowsNotifications: () => desktop.extras.mutedNotifications(),
       },

@@ -28,17 +28,17 @@ async function start(): Promise<void> {
 
   let program: Program | null = null;
   /** Whether a second start asked for the window before the program was ready to show it. */
-  let isAskedFor = false;
-  const machine = desktopOptions(env, async (request) => program?.answerPage(request) ?? null);
+  let isWindowRequested = false;
+  const options = desktopOptions(env, async (request) => program?.answerPage(request) ?? null);
   let desktop: Desktop | null = null;
   try {
-    const showWindow = () => program?.showMainWindow() ?? (isAskedFor = true);
+    const showWindow = () => program?.showMainWindow() ?? (isWindowRequested = true);
     if (!(await claimInstance(env.userData, showWindow))) {
       console.error("[main] another instance holds the single-instance lock; quitting");
       return;
     }
     moveLegacyData(env);
-    desktop = await openDesktop(machine, MAIN_WINDOW);
+    desktop = await openDesktop(options, MAIN_WINDOW);
     const window = createMainWindow(desktop, !env.startsInBackground);
     const drawn = whenDrawn(window);
     // Most of the program is loaded while the window appears.
@@ -49,11 +49,11 @@ async function start(): Promise<void> {
     program.start();
     if (await drawn) {
       program.startServices();
-      if (isAskedFor) program.showMainWindow();
+      if (isWindowRequested) program.showMainWindow();
     } else if (!program.quitting)
       throw new Error(`The browser that draws the window ended at once. ${window.failure}`.trim());
   } catch (error) {
-    await showStartFailure(desktop ?? (await openDesktop(machine)), error);
+    await showStartFailure(desktop ?? (await openDesktop(options)), error);
     process.exit(1);
   }
 }
@@ -64,7 +64,7 @@ function desktopOptions(env: Environment, handleRequest: DesktopOptions["handleR
     id: ID,
     userData: env.userData,
     crashDumps: env.crashDumps,
-    page: join(PROGRAM_FOLDER, "dist", "page"),
+    pageFolder: join(PROGRAM_FOLDER, "dist", "page"),
     icon: { ...icon, file: join(PROGRAM_FOLDER, "resources", "icon.png") },
     dictionaries: join(PROGRAM_FOLDER, "resources", "dictionaries"),
     spellingThread: join(PROGRAM_FOLDER, "dist", "core", "spellingThread.mjs"),
@@ -73,7 +73,7 @@ function desktopOptions(env: Environment, handleRequest: DesktopOptions["handleR
     async fetchRemote(url, options) {
       // Loaded on first use, so that it doesn't delay the window.
       const { publicFetch, publicOrLoopbackFetch } = await import("../core/publicFetch");
-      return (env.loopbackPictures ? publicOrLoopbackFetch : publicFetch)(url, options);
+      return (env.allowsLoopbackPictures ? publicOrLoopbackFetch : publicFetch)(url, options);
     },
     automated: env.automated,
     noWatchdog: env.noWatchdog,

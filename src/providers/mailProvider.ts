@@ -48,7 +48,8 @@ export interface SyncOptions {
 export interface SyncFolderResult {
   upserts: MessageEnvelope[];
   /** UIDs of more new messages, to be fetched in this order. */
-  remaining: number[];
+  remainingUids: number[];
+  /** UIDs of mail that is no longer in the folder. */
   removed: string[];
   flagUpdates: FlagUpdate[];
   cursor: string;
@@ -80,6 +81,7 @@ export interface WatchOptions {
   /** The push connection was found dead; others may be dead too. */
   onDead?: () => void;
   heartbeatMs?: number;
+  /** How long to wait for the reply to a heartbeat. */
   answerMs?: number;
 }
 

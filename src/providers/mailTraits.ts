@@ -19,7 +19,7 @@ export const isSameMail = (one: MailTraits, other: MailTraits): boolean =>
 const looseKey = (mail: MailTraits) => (mail.messageId === null ? null : traitsKey({ ...mail, size: 0 }));
 
 /** The exact matches for the wanted message, or else the single one that differs only in size. */
-export function chooseSame<T extends MailTraits>(wanted: MailTraits, found: readonly T[]): T[] {
+export function findSameMail<T extends MailTraits>(wanted: MailTraits, found: readonly T[]): T[] {
   const same = found.filter((each) => isSameMail(wanted, each));
   if (same.length > 0) return same;
   const alike = found.filter((each) => each.messageId !== null && looseKey(each) === looseKey(wanted));
@@ -29,7 +29,7 @@ export function chooseSame<T extends MailTraits>(wanted: MailTraits, found: read
 const PAIR_BATCH_MIN = 500;
 
 /** Pairs each message with its match in the other list, using each match once. The lists can be long. */
-export async function pairUp<H extends MailTraits, T extends MailTraits>(
+export async function pairSameMail<H extends MailTraits, T extends MailTraits>(
   here: readonly H[],
   there: readonly T[],
 ): Promise<Map<H, T>> {

@@ -8,12 +8,12 @@ import { ignoreStrayClicks } from "./app/strayClicks";
 import { ignoreStrayDrops } from "./app/strayDrops";
 import { startClock } from "./format/clock";
 import { LockScreen } from "./lock/LockScreen";
-import { repeatNoteOnInput } from "./recovery/suspects";
+import { repeatDrawingNoteOnInput } from "./recovery/suspects";
 import { bypassEditQueue } from "./store/edits";
 import { useStore } from "./store/store";
 
 relayErrors();
-repeatNoteOnInput();
+repeatDrawingNoteOnInput();
 ignoreStrayClicks();
 ignoreStrayDrops();
 startClock();

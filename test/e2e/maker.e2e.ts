@@ -78,13 +78,13 @@ test("an update found while the program runs is installed after it quits", async
   feed.offer("99.0.0");
   feed.documents.version = { version: "99.0.0" };
 
-  const { address, keyFile = "" } = feed.makerServices.updates;
+  const { feedUrl, keyFile = "" } = feed.makerServices.updates;
   const core = spawnCore({
     userData,
     display: display.display,
     env: {
       XDG_DATA_HOME: share,
-      NUVELOMAIL_UPDATE_URL: address,
+      NUVELOMAIL_UPDATE_URL: feedUrl,
       NUVELOMAIL_UPDATE_TRUST: keyFile,
       NUVELOMAIL_UPDATE_SIGNAL_MS: "1000",
     },

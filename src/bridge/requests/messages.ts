@@ -2,9 +2,9 @@ import type { MessageQuery, MessageSummary } from "../../common/records/messages
 import type { AutoMove } from "../../common/records/moves";
 import type {
   Conversation,
-  FlagPatch,
   MessageContent,
-  OlderResult,
+  MessageFlagPatch,
+  OlderMailResult,
   OlderScope,
 } from "../../common/records/requests";
 import type { ChangeFailure } from "../../common/records/sync";
@@ -18,9 +18,9 @@ export interface MessagesRequests {
   findMoved(gone: MessageSummary): MessageSummary | null;
   thread(threadId: string, accountId: string, openedId: string): Conversation;
   search(query: string, accountId?: string): MessageSummary[];
-  loadOlder(scope: OlderScope): OlderResult;
+  loadOlder(scope: OlderScope): OlderMailResult;
   undoAuto(token: string): boolean;
-  setFlags(ids: string[], patch: FlagPatch, options?: { undoable?: boolean }): void;
+  setFlags(ids: string[], patch: MessageFlagPatch, options?: { undoable?: boolean }): void;
   archive(ids: string[]): void;
   trash(ids: string[]): void;
   spam(ids: string[]): void;

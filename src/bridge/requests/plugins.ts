@@ -1,9 +1,9 @@
 import type {
+  BrokerResult,
   FrameContext,
   FrameOffence,
   HostInfo,
   PluginSurface,
-  RpcAnswer,
   RpcEvent,
   RpcHook,
 } from "../../common/plugins/messages";
@@ -19,8 +19,8 @@ import type {
   PluginCommandContext,
   PluginNotice,
   PluginRecord,
+  PluginRestoreResult,
   RestoreConsent,
-  RestoreResult,
 } from "../../common/records/plugins";
 
 export interface PluginsRequests {
@@ -37,7 +37,7 @@ export interface PluginsRequests {
   /** Null while the plug-in may not run: its frame then gets no answer. */
   welcome(pluginId: string, surface: PluginSurface): HostInfo | null;
   /** `request` is what the frame posted, unchecked. */
-  rpc(pluginId: string, request: unknown, context: FrameContext): RpcAnswer;
+  rpc(pluginId: string, request: unknown, context: FrameContext): BrokerResult;
   hookResult(pluginId: string, result: unknown): void;
   /** The window removed a frame because it flooded the window or kept stealing the keyboard focus. */
   frameRemoved(pluginId: string, reason: FrameOffence): void;
@@ -56,7 +56,7 @@ export interface PluginsRequests {
   accountSignIn(): PluginAccountState;
   accountSignOut(): PluginAccountState;
   accountSync(): PluginAccountState;
-  accountRestore(consent: RestoreConsent[]): RestoreResult;
+  accountRestore(consent: RestoreConsent[]): PluginRestoreResult;
   accountDismissRestore(): PluginAccountState | null;
 }
 

@@ -1,6 +1,6 @@
-import type { Recovery } from "../../common/records/suspects";
+import type { PageRecoveryState } from "../../common/records/suspects";
 
 export interface RecoveryRequests {
   /** Null unless this page replaces one that hung or crashed, and on every call after the first. */
-  take(): Recovery | null;
+  take(): PageRecoveryState | null;
 }

@@ -9,7 +9,7 @@ const DURATION = /^([+-])?P(?:(\d+)W)?(?:(\d+)D)?(?:T(?:(\d+)H)?(?:(\d+)M)?(?:(\
 const pad = (value: number, length = 2) => String(value).padStart(length, "0");
 
 /** Reads the value of a DTSTART or DTEND line; null when it names no time. */
-export function readDate(
+export function readCalendarDate(
   value: string,
   params: ReadonlyMap<string, string>,
   contentLine: string,

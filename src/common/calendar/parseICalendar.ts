@@ -8,7 +8,7 @@ import {
   INVITE_METHODS,
   PARTSTATS,
 } from "../records/calendar";
-import { endAfter, readDate, readDuration } from "./dates";
+import { endAfter, readCalendarDate, readDuration } from "./dates";
 import { type EmbeddedZones, readEmbeddedZones } from "./embeddedZones";
 
 interface ContentLine {
@@ -184,10 +184,10 @@ function readProperty(
       event.location = text();
       break;
     case "DTSTART":
-      event.start = readDate(value, params, raw, zones);
+      event.start = readCalendarDate(value, params, raw, zones);
       break;
     case "DTEND":
-      event.end = readDate(value, params, raw, zones);
+      event.end = readCalendarDate(value, params, raw, zones);
       break;
     case "ORGANIZER":
       event.organizer = readPerson(value, params);
@@ -212,7 +212,7 @@ function readProperty(
       event.status = value.trim().toUpperCase();
       break;
     case "DTSTAMP":
-      event.dtstamp = readDate(value, params, raw, zones)?.iso ?? null;
+      event.dtstamp = readCalendarDate(value, params, raw, zones)?.iso ?? null;
       break;
   }
 }

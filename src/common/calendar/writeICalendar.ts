@@ -106,6 +106,7 @@ const VERB: Record<Answer, string> = {
 };
 const titleOf = (summary: string) => withoutControls(summary) || "(no subject)";
 
+/** The subject of the mail that answers an invitation. */
 export const replySubject = (partstat: Answer, summary: string): string =>
   `${LABEL[partstat]}: ${titleOf(summary)}`;
 

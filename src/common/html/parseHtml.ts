@@ -5,6 +5,7 @@
 
 import { hasReadableText, isSpace } from "./readableText";
 
+/** The kinds of tokens. */
 export const T = { Text: 0, Open: 1, Close: 2 } as const;
 
 export interface HtmlElement {

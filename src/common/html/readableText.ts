@@ -61,6 +61,7 @@ export function hasReadableText(s: string, from = 0, to = s.length): boolean {
   return false;
 }
 
+/** Decodes the character references of HTML, such as "&amp;". Unknown names stay as they are. */
 export function decodeQuoteEntities(s: string): string {
   if (!s.includes("&")) return s;
   return s.replace(

@@ -8,9 +8,11 @@ export interface HtmlLine {
   /** Offset of the line's first readable text, -1 when it has none. */
   start: number;
   end: number;
+  /** Index of the token that `start` is in, -1 when there is none. */
   tok: number;
 }
 
+/** The elements that end a line of text. */
 export const BLOCK = new Set(
   "address article aside blockquote body br center dd details dialog dir div dl dt fieldset figcaption figure footer form h1 h2 h3 h4 h5 h6 header hr html li main menu nav ol p pre section summary table tbody td tfoot th thead tr ul caption".split(
     " ",
@@ -88,6 +90,7 @@ export function htmlLines(
   return lines;
 }
 
+/** The same lines as one text. */
 export function htmlText(doc: HtmlDoc, a: number, b: number, maxChars = 400_000): string {
   return htmlLines(doc, a, b, maxChars)
     .map((line) => line.text)

@@ -1,4 +1,4 @@
-import { codeOf } from "../codedError";
+import { codeAndDetailOf } from "../codedError";
 import { errorText } from "../errors";
 import type { TextValues } from "./catalogue";
 import type { MessageKey } from "./english";
@@ -65,7 +65,7 @@ export function failureText(
   textOf: (key: MessageKey, values?: TextValues) => string,
   failure: unknown,
 ): string | null {
-  const { code = "", detail } = codeOf(failure) ?? {};
+  const { code = "", detail } = codeAndDetailOf(failure) ?? {};
   const said = WORDS.find(([words]) => words.test(errorText(failure)))?.[1];
   const key = TEXTS[said ?? code];
   if (!key) return null;

@@ -145,7 +145,7 @@ export type RendererOp =
     };
 
 /** The answer to a frame's request; any operation runs first, and its value replaces the result. */
-export interface RpcAnswer {
+export interface BrokerResult {
   response: RpcResponse;
   rendererOp?: RendererOp;
 }

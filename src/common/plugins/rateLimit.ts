@@ -3,13 +3,13 @@ export class RateLimit {
   private readonly times = new Map<string, number[]>();
 
   constructor(
-    private readonly most = 10,
+    private readonly usesMax = 10,
     private readonly windowMs = 60_000,
   ) {}
 
   tryUse(pluginId: string, now = Date.now()): boolean {
     const recent = (this.times.get(pluginId) ?? []).filter((time) => now - time < this.windowMs);
-    const isAllowed = recent.length < this.most;
+    const isAllowed = recent.length < this.usesMax;
     this.times.set(pluginId, isAllowed ? [...recent, now] : recent);
     return isAllowed;
   }

@@ -3,7 +3,7 @@ import { hasReadableText } from "../html/readableText";
 import { htmlText } from "../html/visibleText";
 import type { QuoteAnalysis, QuoteKind, QuoteReason } from "../records/quotes";
 import { historyInHtml } from "./historyInHtml";
-import { type History, historyInText } from "./historyInText";
+import { historyInText, type QuotedHistory } from "./historyInText";
 import { FOOTER_MAX_MARKED, FORWARD_SUBJECT, footerLike, opensAsForward } from "./lines";
 
 /** Longer bodies are not analysed. */
@@ -34,7 +34,7 @@ function analyseDoc(doc: HtmlDoc, subject?: string): QuoteAnalysis | undefined {
 }
 
 /** Decides the kind and the reason from the text above and below the history. */
-function finish(history: History, visible: string, trailing: string, subject?: string): QuoteAnalysis {
+function finish(history: QuotedHistory, visible: string, trailing: string, subject?: string): QuoteAnalysis {
   const result = (kind: QuoteKind, reason: QuoteReason) => ({
     cutStart: history.cutStart,
     cutEnd: history.cutEnd,

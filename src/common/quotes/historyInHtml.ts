@@ -1,8 +1,8 @@
 import type { HtmlDoc, HtmlElement } from "../html/parseHtml";
 import { BLOCK, elAt, type HtmlLine, hasVisible, htmlLines } from "../html/visibleText";
-import type { History } from "./historyInText";
+import type { QuotedHistory } from "./historyInText";
 import { headingAt } from "./lines";
-import { findMarker, isQuoteLike, type Marker } from "./quoteMarkup";
+import { findMarker, isQuoteLike, type QuoteMarker } from "./quoteMarkup";
 
 const LEADING_CHARS_MAX = 2_000_000;
 const QUOTED_CHARS_MAX = 400_000;
@@ -19,7 +19,7 @@ interface Cut {
   container?: HtmlElement;
 }
 
-export function historyInHtml(doc: HtmlDoc): History | undefined {
+export function historyInHtml(doc: HtmlDoc): QuotedHistory | undefined {
   return new HtmlHistory(doc).find();
 }
 
@@ -30,12 +30,12 @@ class HtmlHistory {
     this.els = doc.els;
   }
 
-  find(): History | undefined {
+  find(): QuotedHistory | undefined {
     const marker = findMarker(this.doc);
     const cut = this.cutFromText(marker) ?? (marker && this.cutFromMarker(marker));
     if (!cut) return undefined;
     const cutStart = this.withRuleAbove(cut.start);
-    const history: History = {
+    const history: QuotedHistory = {
       cutStart,
       cutEnd: cut.end,
       kind: "reply",
@@ -47,7 +47,7 @@ class HtmlHistory {
   }
 
   /** The cut given by a heading in the text before the marker. */
-  private cutFromText(marker: Marker | undefined): Cut | undefined {
+  private cutFromText(marker: QuoteMarker | undefined): Cut | undefined {
     const end = marker ? (this.els[marker.el]?.start ?? 0) : this.doc.src.length;
     const htmlLinesBefore = htmlLines(this.doc, 0, end, LEADING_CHARS_MAX);
     const lines = htmlLinesBefore.map((line) => line.text);
@@ -94,7 +94,7 @@ class HtmlHistory {
     return undefined;
   }
 
-  private cutFromMarker(marker: Marker): Cut | undefined {
+  private cutFromMarker(marker: QuoteMarker): Cut | undefined {
     const top = this.els[this.outermost(marker.el)];
     if (!top) return undefined;
     const absorbed = this.absorb(top.end);

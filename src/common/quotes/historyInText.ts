@@ -2,7 +2,7 @@ import type { QuoteAnalysis, QuoteReason } from "../records/quotes";
 import { type Heading, headingAt, SEPARATOR_LINE } from "./lines";
 
 /** The quoted history as found, before the text around it has been considered. */
-export interface History extends Omit<QuoteAnalysis, "reason"> {
+export interface QuotedHistory extends Omit<QuoteAnalysis, "reason"> {
   reason?: QuoteReason;
 }
 
@@ -49,7 +49,7 @@ function historyEnd(lines: readonly string[], heading: Heading): number {
   return lines.length - 1;
 }
 
-export function historyInText(text: string): History | undefined {
+export function historyInText(text: string): QuotedHistory | undefined {
   const rawLines = text.split("\n");
   const lines = rawLines.map((line) => (line.endsWith("\r") ? line.slice(0, -1) : line));
   const heading = findHeading(lines);
@@ -66,7 +66,7 @@ export function historyInText(text: string): History | undefined {
   const cutStart = offsetOf(first);
   const cutEnd = Math.min(text.length, offsetOf(last) + (lines[last]?.length ?? 0) + 1);
 
-  const history: History = {
+  const history: QuotedHistory = {
     cutStart,
     cutEnd,
     kind: "reply",

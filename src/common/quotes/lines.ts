@@ -9,6 +9,7 @@ const DIVIDER_MAX = 200;
 const HEADER_BLOCK_LINES_MAX = 7;
 const ATTRIBUTION_EXTRA_LINES_MAX = 2;
 const FOOTER_MAX = 600;
+/** The limit for a text with a phrase that is typical of footers, such as "unsubscribe". */
 export const FOOTER_MAX_MARKED = 4000;
 
 const list = (text: string) => text.split("|");
@@ -135,6 +136,7 @@ export function headerBlockAt(lines: readonly string[], i: number): number {
   return date && recipientOrSubject ? last : -1;
 }
 
+/** Whether a line is a divider such as "-----Original Message-----". */
 export function isOriginal(line: string): boolean {
   if (line.length > DIVIDER_MAX) return false;
   const text = line.trim();

@@ -20,14 +20,14 @@ const HEADER_CLASS = "moz-cite-prefix";
 const BORDERED_ELEMENTS_MAX = 50;
 const BORDERED_CHARS_MAX = 800;
 
-export interface Marker {
+export interface QuoteMarker {
   /** Whether the element contains the earlier mail, or only the header lines above it. */
   kind: "container" | "header";
   el: number;
 }
 
 /** The first element that mail programs mark as earlier mail. */
-export function findMarker(doc: HtmlDoc): Marker | undefined {
+export function findMarker(doc: HtmlDoc): QuoteMarker | undefined {
   const holdsGmailQuote = gmailQuoteFinder(doc);
   let bordered = 0;
   for (const [el, element] of doc.els.entries()) {
@@ -54,7 +54,7 @@ export function isQuoteLike(doc: HtmlDoc, el: number): boolean {
   return element.attrStart !== element.attrEnd && isContainer(attrs(doc, el));
 }
 
-function kindOf(element: HtmlElement, attributes: Map<string, string>): Marker["kind"] | null {
+function kindOf(element: HtmlElement, attributes: Map<string, string>): QuoteMarker["kind"] | null {
   const isCited = element.name === "blockquote" && attributes.get("type")?.toLowerCase() === "cite";
   if (isCited || isContainer(attributes)) return "container";
   const isHeader = HEADER_IDS.has(idOf(attributes)) || classList(attributes).includes(HEADER_CLASS);

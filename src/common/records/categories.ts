@@ -49,6 +49,7 @@ export interface SortingState {
   done: number;
   total: number;
   counts: CategoryCounts;
+  /** The progress is shown in a dialog, not in the background. */
   screen: boolean;
   summary: { total: number; counts: CategoryCounts } | null;
 }

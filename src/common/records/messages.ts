@@ -113,6 +113,7 @@ export interface MessageQuery {
   unreadOnly?: boolean;
   flaggedOnly?: boolean;
   snoozedOnly?: boolean;
+  /** The label that AI gave; `labelId` is one of the user's own. */
   label?: PriorityLabel;
   categories?: string[];
   labelId?: string;
@@ -129,6 +130,7 @@ export interface MessageRef {
   folderId: string;
 }
 
+/** A stored message, as listed by its UID. */
 export interface RemoteIdEntry {
   id: string;
   seen: boolean;

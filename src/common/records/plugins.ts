@@ -191,7 +191,7 @@ export interface RestoreOffer {
 /** The terms that the user agreed to, as the offer stated them. */
 export type RestoreConsent = Pick<RestoreOffer, "id" | "version" | "permissions">;
 
-export interface RestoreResult {
+export interface PluginRestoreResult {
   restored: string[];
   failed: { id: string; error: string }[];
 }

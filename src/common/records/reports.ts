@@ -54,6 +54,7 @@ export interface FeatureRequestInput {
   title: string;
   details: string;
   email?: string;
+  /** A honeypot: people never see this field, so only bots fill it in. */
   website: string;
 }
 

@@ -39,12 +39,12 @@ export interface OlderScope {
   until?: string;
 }
 
-export interface OlderResult {
+export interface OlderMailResult {
   pulled: number;
   exhausted: boolean;
 }
 
-export interface FlagPatch {
+export interface MessageFlagPatch {
   seen?: boolean;
   flagged?: boolean;
 }

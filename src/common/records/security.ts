@@ -9,7 +9,7 @@ export interface MessageSigner {
   fingerprint: string;
 }
 
-export interface Surroundings {
+export interface SurroundingText {
   before: string;
   after: string;
 }
@@ -27,7 +27,7 @@ export interface SecurityOutcome {
   /** The OpenPGP block was inside a plain-text body. */
   inline?: true;
   /** For inline OpenPGP: the text around a decrypted block, or null when there is none. Older verdicts lack it. */
-  surroundings?: Surroundings | null;
+  surroundings?: SurroundingText | null;
 }
 
 /** The certificate or key that an identity signs and decrypts with. */

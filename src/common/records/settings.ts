@@ -9,7 +9,9 @@ export interface NotificationSettings {
   vips: string[];
   /** Only the value false switches a tab off. */
   tabs: Partial<Record<InboxCategory, boolean>>;
+  /** Shows sign-in codes in notifications. */
   showCodes: boolean;
+  /** Clears a copied sign-in code from the clipboard after a minute. */
   clearCodes: boolean;
   trackingToasts: boolean;
   /** Closing the window leaves the program running. */

@@ -21,6 +21,7 @@ export const EDITING_ACTIONS = [
 ] as const;
 export type EditingAction = (typeof EDITING_ACTIONS)[number];
 
+/** The theme of the page, which the window's own colours follow. */
 export interface AppearanceRequest {
   mode: "system" | "light" | "dark";
   /** The scheme that the mode currently resolves to. */

@@ -26,7 +26,7 @@ export interface DrawingNote {
 }
 
 /** The state that a new page needs from the page it replaces. */
-export interface Recovery {
+export interface PageRecoveryState {
   /** The letters that were open. */
   draftIds: string[];
   /** A sealer is a plug-in that signs or encrypts letters, and therefore stays on. */

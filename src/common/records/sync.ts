@@ -72,6 +72,7 @@ export interface SizeLimit {
   domain: string | null;
 }
 
+/** The extensions that an IMAP server supports. */
 export interface CapabilityFlags {
   uidplus: boolean;
   idle: boolean;
@@ -82,6 +83,7 @@ export interface CapabilityFlags {
   gmailExt: boolean;
 }
 
+/** The UIDs in a folder, with the folder's state at that time. */
 export interface UidListing {
   uids: number[];
   uidValidity: number | null;
@@ -114,7 +116,8 @@ export interface SendRejection {
   rejected?: string[];
 }
 
-export interface SentBatch {
+/** A part of a message that the server accepted: the copy for all recipients, or for one of them. */
+export interface SentPart {
   messageId: string;
   /** Set on the last part of a message only. */
   draftId: string | null;

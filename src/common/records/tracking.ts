@@ -49,7 +49,7 @@ export interface ReadRanking {
   bestEventAt: string | null;
 }
 
-export interface TokenTime {
+export interface SentToken {
   sentAt: string;
   token: string;
 }

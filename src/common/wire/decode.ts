@@ -1,4 +1,4 @@
-import { type Base64, CONTENT, type Detached, LAST_JSON, type Path } from "./format";
+import { type Base64Codec, CONTENT, type DetachedContent, LAST_JSON, type Path } from "./format";
 
 /** Detached content that has not fully arrived. */
 interface MissingContent {
@@ -21,7 +21,7 @@ export class ChunkReader {
 
   /** `fail` also gets the part of the value that could be read, if any. */
   constructor(
-    private readonly base64: Base64,
+    private readonly base64: Base64Codec,
     private readonly deliver: (value: unknown) => void,
     private readonly fail: (error: unknown, partial: unknown) => void,
   ) {}
@@ -48,7 +48,7 @@ export class ChunkReader {
   }
 
   private readJson(): void {
-    const [value, detached] = JSON.parse(this.json) as [unknown, Detached[]];
+    const [value, detached] = JSON.parse(this.json) as [unknown, DetachedContent[]];
     this.json = "";
     const { root, missing } = (this.partial = { root: { value }, missing: [] as MissingContent[] });
     for (const [path, length, kind] of detached) {
@@ -75,7 +75,7 @@ class MissingBytes implements MissingContent {
 
   constructor(
     private readonly bytes: Uint8Array,
-    private readonly base64: Base64,
+    private readonly base64: Base64Codec,
   ) {}
 
   write(chunk: string): boolean {

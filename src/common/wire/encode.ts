@@ -1,12 +1,20 @@
-import { type Base64, CHUNK_SIZE, CONTENT, type Detached, LAST_JSON, MORE_JSON, type Path } from "./format";
+import {
+  type Base64Codec,
+  CHUNK_SIZE,
+  CONTENT,
+  type DetachedContent,
+  LAST_JSON,
+  MORE_JSON,
+  type Path,
+} from "./format";
 
 const CHUNK_BYTES = (CHUNK_SIZE / 4) * 3;
 
 type Content = Uint8Array | string;
 
 /** The chunks that carry a value, generated one at a time. */
-export function* toChunks(value: unknown, base64: Base64): Generator<string> {
-  const detached: Detached[] = [];
+export function* toChunks(value: unknown, base64: Base64Codec): Generator<string> {
+  const detached: DetachedContent[] = [];
   const contents: Content[] = [];
   const rest = detachContents(value, [], detached, contents);
   const json = [...slicesOf(JSON.stringify([rest, detached]))];
@@ -14,7 +22,7 @@ export function* toChunks(value: unknown, base64: Base64): Generator<string> {
   for (const content of contents) yield* contentChunks(content, base64);
 }
 
-function* contentChunks(content: Content, base64: Base64): Generator<string> {
+function* contentChunks(content: Content, base64: Base64Codec): Generator<string> {
   if (typeof content === "string") {
     for (const slice of slicesOf(content)) yield CONTENT + slice;
     return;
@@ -40,7 +48,12 @@ function splitsPair(text: string, at: number): boolean {
  * Returns the value with `null` in place of its byte arrays and long texts, and adds those to `detached` and
  * `contents`. `path` is the value's position; it is changed meanwhile and then restored.
  */
-function detachContents(value: unknown, path: Path, detached: Detached[], contents: Content[]): unknown {
+function detachContents(
+  value: unknown,
+  path: Path,
+  detached: DetachedContent[],
+  contents: Content[],
+): unknown {
   if (value === undefined) {
     detached.push([[...path], null]);
     return null;

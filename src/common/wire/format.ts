@@ -23,9 +23,9 @@ export type Path = (string | number)[];
  * A place in the JSON whose content follows separately, with its length in bytes, or in characters for "text". A
  * length of `null` stands for `undefined`.
  */
-export type Detached = [path: Path, length: number | null, kind?: "text"];
+export type DetachedContent = [path: Path, length: number | null, kind?: "text"];
 
-export interface Base64 {
+export interface Base64Codec {
   encode(bytes: Uint8Array): string;
   decode(text: string): Uint8Array;
 }

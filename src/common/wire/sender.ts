@@ -1,5 +1,5 @@
 import { toChunks } from "./encode";
-import { type Base64, CHUNK_SIZE } from "./format";
+import { type Base64Codec, CHUNK_SIZE } from "./format";
 
 /** Sends values in order, each with its content at the time of `send`. */
 export class ChunkSender {
@@ -8,7 +8,7 @@ export class ChunkSender {
 
   /** `post` delivers chunks; the next ones wait until it is done. */
   constructor(
-    private readonly base64: Base64,
+    private readonly base64: Base64Codec,
     private readonly post: (chunks: string[]) => Promise<void>,
   ) {}
 

@@ -2,9 +2,9 @@ import { isDeepStrictEqual } from "node:util";
 import { expect, test } from "vitest";
 import { ChunkReader } from "./decode";
 import { toChunks } from "./encode";
-import type { Base64 } from "./format";
+import type { Base64Codec } from "./format";
 
-const base64: Base64 = {
+const base64: Base64Codec = {
   encode: (bytes) => Buffer.from(bytes).toString("base64"),
   decode: (text) => Buffer.from(text, "base64"),
 };

@@ -1,8 +1,8 @@
 import type { AiLabel, AiSummary, AiUsageRecord, FollowUpState } from "../../common/records/ai";
 import type { PriorityLabel } from "../../common/records/messages";
 import { newId, nowIso } from "../ids";
-import { idsNewestFirst } from "../mail/listings";
-import { flag, json, num, parse, str } from "../store/rows";
+import { listIdsNewestFirst } from "../mail/listings";
+import { boolToInt, json, num, parse, str } from "../store/rows";
 import type { Store } from "../store/store";
 
 export class AiStore {
@@ -23,7 +23,7 @@ export class AiStore {
         usage.tokensIn,
         usage.tokensOut,
         usage.latencyMs,
-        flag(usage.ok),
+        boolToInt(usage.ok),
         usage.error ?? null,
       );
   }
@@ -99,7 +99,7 @@ export class AiStore {
     const where = ["m.deleted = 0", "NOT EXISTS (SELECT 1 FROM ai_labels l WHERE l.message_id = m.id)"];
     const ids = await Promise.all(
       inboxes.map(({ id }) =>
-        idsNewestFirst(this.store, { where: ["m.folder_id = ?"], values: [id] }, { where, values: [] }),
+        listIdsNewestFirst(this.store, { where: ["m.folder_id = ?"], values: [id] }, { where, values: [] }),
       ),
     );
     return ids.flat();

@@ -1,10 +1,10 @@
 import { nowIso } from "../ids";
-import { idsNewestFirst } from "../mail/listings";
+import { listIdsNewestFirst } from "../mail/listings";
 import { readPages } from "../store/readPages";
 import { json, num, str } from "../store/rows";
 import type { Store } from "../store/store";
 import { nextTurn } from "../turns";
-import { cosine, packVector, signScorer, signsOf, unpackVector } from "./vectors";
+import { cosine, createSignScorer, packVector, signsOf, unpackVector } from "./vectors";
 
 /** The folders whose mail can be found by its meaning. */
 const INDEXABLE_FOLDERS = `(SELECT id FROM folders
@@ -84,7 +84,7 @@ export class EmbeddingStore {
   }
 
   /** The best matches among vectors of the same model, best first; ties go to the one stored first. */
-  async nearest(
+  async findNearest(
     query: readonly number[],
     model: string,
     accountIds: readonly string[],
@@ -113,7 +113,7 @@ export class EmbeddingStore {
     model: string,
     accountIds: readonly string[],
   ): Promise<number[]> {
-    const scoreOf = signScorer(query);
+    const scoreOf = createSignScorer(query);
     const page = this.store.stmt(
       `SELECT rowid, signs FROM embedding_signs
        WHERE rowid > ? AND model = ? AND account_id IN (SELECT value FROM json_each(?))
@@ -142,7 +142,7 @@ export class EmbeddingStore {
       "NOT EXISTS (SELECT 1 FROM embeddings e WHERE e.message_id = m.id)",
     ];
     const account = { where: ["m.account_id = ?"], values: [accountId] };
-    return idsNewestFirst(this.store, account, { where, values: [accountId] });
+    return listIdsNewestFirst(this.store, account, { where, values: [accountId] });
   }
 
   countIndexable(accountId: string): number {
@@ -159,7 +159,7 @@ export class EmbeddingStore {
   }
 
   /** The size of an account's vectors, assuming that all have the same length: measuring each would be too slow. */
-  bytes(accountId: string): number {
+  estimateBytes(accountId: string): number {
     const one = this.store.stmt("SELECT dims FROM embeddings WHERE account_id = ? LIMIT 1").get(accountId);
     return this.count(accountId) * num(one?.dims) * 4;
   }

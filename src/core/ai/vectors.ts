@@ -16,7 +16,7 @@ export function signsOf(vector: ArrayLike<number>): Uint8Array {
 }
 
 /** A rough similarity score, used to choose which of a great many vectors to compare exactly. */
-export function signScorer(vector: ArrayLike<number>): (signs: Uint8Array) => number {
+export function createSignScorer(vector: ArrayLike<number>): (signs: Uint8Array) => number {
   const length = Math.ceil(vector.length / 8);
   // Precomputes the score of each byte of signs for each of its possible values.
   const sums = new Float32Array(length * 256);

@@ -1,5 +1,5 @@
 import type { BulkOp } from "../../common/records/bulk";
-import type { FlagPatch } from "../../common/records/requests";
+import type { MessageFlagPatch } from "../../common/records/requests";
 
 const BULK_CHUNK = 500;
 
@@ -13,15 +13,15 @@ export function chunk<T>(items: readonly T[], size = BULK_CHUNK): T[][] {
 /** Labels and tabs exist only on this computer. */
 export const reachesServer = ({ kind }: BulkOp) => kind !== "label" && kind !== "tab";
 
-const PATCHES: Partial<Record<BulkOp["kind"], FlagPatch>> = {
+const PATCHES: Partial<Record<BulkOp["kind"], MessageFlagPatch>> = {
   read: { seen: true },
   unread: { seen: false },
   star: { flagged: true },
   unstar: { flagged: false },
 };
 
-export const flagPatch = ({ kind }: BulkOp): FlagPatch | undefined => PATCHES[kind];
+export const flagPatch = ({ kind }: BulkOp): MessageFlagPatch | undefined => PATCHES[kind];
 
 /** The opposite patch. It also finds the mail that still needs the change. */
-export const invertPatch = (patch: FlagPatch): FlagPatch =>
+export const invertPatch = (patch: MessageFlagPatch): MessageFlagPatch =>
   Object.fromEntries(Object.entries(patch).map(([flag, value]) => [flag, !value]));

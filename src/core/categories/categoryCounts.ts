@@ -7,7 +7,7 @@ import {
 import { num } from "../store/rows";
 import type { Store } from "../store/store";
 
-export interface CountOptions {
+export interface UnreadCountOptions {
   folderId?: string;
   accountId?: string;
   /** Mail of all other tabs counts as primary. */
@@ -18,10 +18,14 @@ const UNREAD = `m.seen = 0 AND m.deleted = 0 AND m.folder_id IN (
   SELECT id FROM folders WHERE CASE WHEN @folder IS NULL
     THEN role = 'inbox' AND account_id = COALESCE(@account, account_id) ELSE id = @folder END)`;
 
-export const zeroCounts = () => Object.fromEntries(INBOX_CATEGORIES.map((tab) => [tab, 0])) as CategoryCounts;
+export const zeroCategoryCounts = () =>
+  Object.fromEntries(INBOX_CATEGORIES.map((tab) => [tab, 0])) as CategoryCounts;
 
 /** Unread messages per tab, in one folder or in the inboxes; snoozed ones are subtracted. */
-export function countUnread(store: Store, { folderId, accountId, shown }: CountOptions): CategoryCounts {
+export function countUnreadByTab(
+  store: Store,
+  { folderId, accountId, shown }: UnreadCountOptions,
+): CategoryCounts {
   const rows = store
     .stmt(
       `SELECT m.category, COUNT(*) AS unread FROM messages m WHERE ${UNREAD} GROUP BY m.folder_id, m.category
@@ -30,7 +34,7 @@ export function countUnread(store: Store, { folderId, accountId, shown }: CountO
         WHERE s.woke_at IS NULL AND ${UNREAD} GROUP BY m.category`,
     )
     .all({ folder: folderId ?? null, account: accountId ?? null });
-  const counts = zeroCounts();
+  const counts = zeroCategoryCounts();
   for (const { category, unread } of rows) {
     const hasOwnTab = isInboxCategory(category) && (!shown || shown.includes(category));
     counts[hasOwnTab ? category : "primary"] += num(unread);

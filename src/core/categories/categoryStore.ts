@@ -17,7 +17,7 @@ import { SENDER_EMAIL } from "../store/senderSql";
 import type { Prepare } from "../store/statements";
 import type { Store } from "../store/store";
 import { categorize } from "./categorize";
-import { type CountOptions, countUnread, countUnsorted } from "./categoryCounts";
+import { countUnreadByTab, countUnsorted, type UnreadCountOptions } from "./categoryCounts";
 import { CHOSEN_BY_PROGRAM, IS_UNDECIDED } from "./categorySource";
 import { Correspondents } from "./correspondents";
 import { senderKey } from "./senderKey";
@@ -25,8 +25,10 @@ import * as overrides from "./senderOverrides";
 
 /** The context needed to choose tabs; built once for a batch of messages. */
 export interface CategoryBatchContext {
+  /** The user's own addresses. */
   own: Set<string>;
   overrides: Map<string, InboxCategory>;
+  /** By folder id. */
   roles: Map<string, FolderRole>;
 }
 
@@ -196,7 +198,7 @@ export class CategoryStore {
     const key = senderKey(sender);
     if (!key) throw new Error("invalid sender");
     overrides.saveOverride(this.store, key, category);
-    const ids = overrides.listIdsFrom(this.store, key);
+    const ids = overrides.listMessageIdsFrom(this.store, key);
     await this.store.writeInTurns(ids, MOVE_BATCH_MIN, (batch) => {
       for (const id of batch) this.write(id, category, "sender");
     });
@@ -209,7 +211,7 @@ export class CategoryStore {
     if (!key) return 0;
     overrides.deleteOverride(this.store, key);
     await this.warmUp();
-    const ids = overrides.listIdsSortedBySender(this.store, key);
+    const ids = overrides.listMessageIdsMovedByOverride(this.store, key);
     const context = this.batchContext();
     await this.store.writeInTurns(ids, MOVE_BATCH_MIN, (batch) => {
       for (const id of batch) this.recategorize(id, context);
@@ -230,8 +232,8 @@ export class CategoryStore {
   }
 
   /** Unread messages per tab, in one folder or in the inboxes; snoozed ones are subtracted. */
-  counts(options: CountOptions = {}): CategoryCounts {
-    return countUnread(this.store, options);
+  counts(options: UnreadCountOptions = {}): CategoryCounts {
+    return countUnreadByTab(this.store, options);
   }
 
   /** Messages whose tab was never decided. */

@@ -54,8 +54,8 @@ export class Correspondents {
   }
 
   private all(): Set<string> {
-    this.sentMail.finish();
-    this.people.finish();
+    this.sentMail.readRest();
+    this.people.readRest();
     return this.emails;
   }
 

@@ -3,7 +3,7 @@ import { type CategoryCounts, type HeaderMap, isInboxCategory } from "../../comm
 import { nowIso } from "../ids";
 import type { MailDb } from "../mailDb";
 import { bool, num, parse, type Row, str } from "../store/rows";
-import { zeroCounts } from "./categoryCounts";
+import { zeroCategoryCounts } from "./categoryCounts";
 import { IS_UNDECIDED } from "./categorySource";
 import { type CategoryBatchContext, toCategoryFields } from "./categoryStore";
 
@@ -48,7 +48,7 @@ export async function sortAccount(
     )
     .get(accountId);
   const [last, total] = [num(range?.last), num(range?.total)];
-  const counts = zeroCounts();
+  const counts = zeroCategoryCounts();
   let done = 0;
   let cursor = num(range?.first) - 1;
   const report = () => onProgress?.({ done, total: Math.max(total, done), counts: { ...counts } });

@@ -30,13 +30,13 @@ export function deleteOverride(store: Store, key: string): void {
   store.stmt("DELETE FROM sender_categories WHERE sender = ?").run(key);
 }
 
-export function listIdsFrom(store: Store, key: string): string[] {
+export function listMessageIdsFrom(store: Store, key: string): string[] {
   const rows = store.stmt(`SELECT id FROM messages WHERE ${senderCondition(key)}`).all(...senderParams(key));
   return rows.map((row) => str(row.id));
 }
 
 /** The mail that is in its tab because of the sender's override. */
-export function listIdsSortedBySender(store: Store, key: string): string[] {
+export function listMessageIdsMovedByOverride(store: Store, key: string): string[] {
   const rows = store
     .stmt(`SELECT id FROM messages WHERE category_src = 'sender' AND ${senderCondition(key)}`)
     .all(...senderParams(key));

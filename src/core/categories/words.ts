@@ -24,12 +24,14 @@ const NOTICE_TOKEN = new RegExp(
   `(?:^|[-_.+])(?:${localWords("no-reply notification(s) alert(s) receipt(s) billing order(s) shipping security")})(?:[-_.+]|$)`,
 );
 
+/** Local parts (the part of an address before the "@") that are typical of marketing. */
 export const PROMO_LOCAL = wholeLocalPart(`
   news|newsletter(s) marketing offer(s) deal(s) promo|promotion(s) sale(s) shop store hello hi hey team info
   email emails mail update(s) digest weekly event(s) reward(s) loyalty member(s) vip club special(s)
   discount(s) store-news campaign(s)
 `);
 
+/** Local parts that name a task, such as billing, and not a person. */
 export const ROLE_LOCAL = wholeLocalPart(`
   billing receipt(s) invoice(s) order(s) order-update(s) shipping shipment(s) tracking|tracking-updates
   delivery notification(s) alert(s) security statement(s) payment(s) booking(s) reservation(s)

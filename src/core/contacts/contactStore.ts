@@ -230,6 +230,7 @@ export class ContactStore extends PeopleIndex {
     return readPages(READ_BATCH, (last) => page.all(...values, last?.rowid_ ?? 0));
   }
 
+  /** The settings and progress of an account's contact sync; the defaults if it has never run. */
   getSync(accountId: string, source: ContactSource): ContactSyncRecord {
     const row = this.stmt("SELECT * FROM contact_sync WHERE account_id = ? AND source = ?").get(
       accountId,

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import type { RewrittenPaths } from "../mail/storedPaths";
+import type { RewrittenPathCounts } from "../mail/storedPaths";
 
 export const LEGACY_APP_FOLDER = "RU47 Dure";
 export const APP_FOLDER = "Nuvelo Mail";
@@ -21,8 +21,8 @@ export function legacyRootMoves(folders: {
 }): FolderMove[] {
   const moves = [{ from: folders.oldUserData, to: folders.userData }];
   if (folders.localAppData) {
-    const inLocal = (name: string) => joinPath(folders.localAppData ?? "", name);
-    moves.push({ from: inLocal(LEGACY_APP_FOLDER), to: inLocal(APP_FOLDER) });
+    const inLocalAppData = (name: string) => joinPath(folders.localAppData ?? "", name);
+    moves.push({ from: inLocalAppData(LEGACY_APP_FOLDER), to: inLocalAppData(APP_FOLDER) });
   }
   return moves.filter((move) => norm(move.from) !== norm(move.to));
 }
@@ -57,11 +57,14 @@ export function legacyLikePatterns(moves: readonly FolderMove[]): string[] {
 }
 
 interface PathStore {
-  rewriteStoredPaths(mapping: (path: string) => string | null, options: { like: string[] }): RewrittenPaths;
+  rewriteStoredPaths(
+    mapping: (path: string) => string | null,
+    options: { like: string[] },
+  ): RewrittenPathCounts;
 }
 
 /** Points stored paths into the current folders; a file that is still in its old place keeps its path. */
-export function repairLegacyPaths(store: PathStore, moves: readonly FolderMove[]): RewrittenPaths {
+export function repairLegacyPaths(store: PathStore, moves: readonly FolderMove[]): RewrittenPathCounts {
   if (moves.length === 0) return { attachments: 0, drafts: 0, plugins: 0 };
   return store.rewriteStoredPaths(
     (path) => {

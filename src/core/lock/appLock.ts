@@ -70,6 +70,7 @@ export class AppLock {
     return this.locked;
   }
 
+  /** Whether the user has set a PIN. */
   pinSet(): boolean {
     return this.pinRecord() !== null;
   }

@@ -1,6 +1,6 @@
 import { rmSync } from "node:fs";
 import type { Attachment } from "../../common/records/messages";
-import { bool, flag, nullableStr, num, type Row, str } from "../store/rows";
+import { bool, boolToInt, nullableStr, num, type Row, str } from "../store/rows";
 import { getKv, setKv } from "../store/settings";
 import type { MailStore } from "./mailStore";
 
@@ -90,7 +90,7 @@ function writeAttachment(store: MailStore, part: Attachment): void {
       part.mimeType,
       part.size,
       part.contentId,
-      flag(part.isInline),
+      boolToInt(part.isInline),
       part.partRef,
       part.localPath,
     );

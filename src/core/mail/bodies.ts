@@ -1,7 +1,7 @@
 import type { HeaderMap } from "../../common/records/categories";
 import type { AuthResults, MessageBody } from "../../common/records/messages";
 import type { SecurityOutcome } from "../../common/records/security";
-import { bodyTexts } from "../mime/bodyTexts";
+import { extractBodyTexts } from "../mime/bodyTexts";
 import { json, nullableStr, parse } from "../store/rows";
 import { indexMessage } from "./fullText";
 import type { MailStore } from "./mailStore";
@@ -35,11 +35,11 @@ export function getSecurityOutcome(store: MailStore, messageId: string): Securit
 }
 
 /** Whether the stored body of a message came encrypted. Its preview and its full text then hold decrypted text, too. */
-export const arrivedEncrypted = (store: MailStore, messageId: string): boolean =>
+export const hasArrivedEncrypted = (store: MailStore, messageId: string): boolean =>
   getSecurityOutcome(store, messageId)?.encrypted ?? false;
 
 /** Stores a downloaded body, and with it the preview line, the full text and a more accurate tab. */
-export function setBody(store: MailStore, body: MessageBody, texts = bodyTexts(body)): void {
+export function setBody(store: MailStore, body: MessageBody, texts = extractBodyTexts(body)): void {
   store.transaction(() => {
     store
       .stmt(

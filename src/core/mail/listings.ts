@@ -7,7 +7,7 @@ import type { Store } from "../store/store";
 import { processInTurns } from "../turns";
 import type { MailStore } from "./mailStore";
 import { AI_LABEL, LABEL_IDS, rowToMessage } from "./messageRow";
-import { type Conditions, isLabelOrSnoozeView, viewFilter, viewParts } from "./viewConditions";
+import { isLabelOrSnoozeView, type SqlConditions, viewFilter, viewParts } from "./viewConditions";
 
 const PAGE_SIZE = 100;
 const PAGE_SIZE_MAX = 500;
@@ -60,7 +60,12 @@ function pageStart(store: MailStore, query: MessageQuery): { sortDate: string; r
 }
 
 /** The matches of every part of the view in list order, at most `limit` from each part. */
-function firstRowsOfParts(store: MailStore, query: MessageQuery, filter: Conditions, limit: number): Row[] {
+function firstRowsOfParts(
+  store: MailStore,
+  query: MessageQuery,
+  filter: SqlConditions,
+  limit: number,
+): Row[] {
   const { key, direction } = orderOf(query);
   const sign = direction === "ASC" ? 1 : -1;
   const rows = viewParts(store, query).flatMap((part) =>
@@ -107,14 +112,14 @@ export async function listMessageIds(store: MailStore, query: MessageQuery): Pro
       : await rowidsOf(store, part);
     for (const rowid of found) rowids.push(rowid);
   }
-  return idsByRowid(store, rowids, filter);
+  return listIdsByRowid(store, rowids, filter);
 }
 
 function matchingRowids(
   store: MailStore,
   query: MessageQuery,
-  part: Conditions,
-  filter: Conditions,
+  part: SqlConditions,
+  filter: SqlConditions,
 ): number[] {
   const { key, direction } = orderOf(query);
   const found = store.stmt(
@@ -125,11 +130,14 @@ function matchingRowids(
 }
 
 /** All mail of `part` that passes `filter`, newest first. `part` needs an index that ends with `sort_date`. */
-export const idsNewestFirst = async (store: Store, part: Conditions, filter: Conditions): Promise<string[]> =>
-  idsByRowid(store, await rowidsOf(store, part), filter);
+export const listIdsNewestFirst = async (
+  store: Store,
+  part: SqlConditions,
+  filter: SqlConditions,
+): Promise<string[]> => listIdsByRowid(store, await rowidsOf(store, part), filter);
 
 /** A part can be as large as a folder, so only its index is read, in turns. */
-async function rowidsOf(store: Store, part: Conditions): Promise<number[]> {
+async function rowidsOf(store: Store, part: SqlConditions): Promise<number[]> {
   const page = store.stmt(
     `SELECT m.rowid, m.sort_date FROM messages m
      WHERE ${part.where.join(" AND ")} AND m.sort_date <= ? AND (m.sort_date < ? OR m.rowid > ?)
@@ -144,10 +152,10 @@ async function rowidsOf(store: Store, part: Conditions): Promise<number[]> {
   return rowids;
 }
 
-export async function idsByRowid(
+export async function listIdsByRowid(
   store: Store,
   rowids: readonly number[],
-  filter?: Conditions,
+  filter?: SqlConditions,
 ): Promise<string[]> {
   const { where, values } = filter ?? { where: ["TRUE"], values: [] };
   const read = store

@@ -8,9 +8,9 @@ export function withLookupKeys(store: MailStore, accountId: string, payload: Out
   switch (payload.kind) {
     case "setFlags":
     case "delete":
-      return { ...payload, ...lookupKeys(store, payload.folderId, payload.ids) };
+      return { ...payload, ...readLookupKeys(store, payload.folderId, payload.ids) };
     case "move":
-      return { ...payload, ...lookupKeys(store, payload.fromFolderId, payload.ids) };
+      return { ...payload, ...readLookupKeys(store, payload.fromFolderId, payload.ids) };
     case "saveDraft":
       return { ...payload, uidValidity: findFolderByRole(store, accountId, "drafts")?.uidValidity ?? null };
     case "deleteDraft": {
@@ -26,7 +26,7 @@ export function withLookupKeys(store: MailStore, accountId: string, payload: Out
   }
 }
 
-function lookupKeys(store: MailStore, folderId: string, ids: string[]) {
+function readLookupKeys(store: MailStore, folderId: string, ids: string[]) {
   const found = store
     .stmt("SELECT id, message_id FROM messages WHERE id IN (SELECT value FROM json_each(?))")
     .all(json(ids));

@@ -12,10 +12,12 @@ import { OutboxCache } from "./outboxCache";
  */
 export class MailStore extends Store {
   readonly outboxCache = new OutboxCache(this.db);
+  /** The inbox tabs. */
   readonly cats = new CategoryStore(this);
   readonly risk = new RiskStore(this);
   readonly labels = new LabelStore(this);
   readonly blocks = new BlockStore(this);
+  /** The address book, and everybody the user has exchanged mail with. */
   readonly book = new ContactStore(this);
 
   protected override onRollback(): void {

@@ -13,8 +13,8 @@ import {
   mergeNewIdentifiers,
   removeIdentifiers,
 } from "../store/identifierIndex";
-import { countNewMail } from "../store/messageCounts";
-import { flag, json, nullableStr, num, str } from "../store/rows";
+import { addToMessageCounts } from "../store/messageCounts";
+import { boolToInt, json, nullableStr, num, str } from "../store/rows";
 import { indexMessage, indexNewMessage, removeFromIndex } from "./fullText";
 import type { MailStore } from "./mailStore";
 import { LABEL_IDS, rowToMessage } from "./messageRow";
@@ -68,7 +68,7 @@ export function upsertMessages(store: MailStore, envelopes: MessageEnvelope[]): 
         newMail.push(envelope);
       }
     }
-    countNewMail(store.stmt, newMail);
+    addToMessageCounts(store.stmt, newMail);
     mergeNewIdentifiers(store, envelopes.length);
     store.cats.promoteCorrespondents(newCorrespondents);
   });
@@ -128,10 +128,10 @@ function writeRow(
       message.date,
       message.date,
       message.snippet,
-      ...FLAGS.map((name) => flag(message.flags[name])),
-      flag(message.hasAttachments),
+      ...FLAGS.map((name) => boolToInt(message.flags[name])),
+      boolToInt(message.hasAttachments),
       message.size,
-      flag(message.bodyCached),
+      boolToInt(message.bodyCached),
       message.trackingId,
       ...decisions,
     ).lastInsertRowid;
@@ -145,7 +145,7 @@ export function setFlags(store: MailStore, ids: string[], patch: Partial<Message
   store.transaction(() => {
     store
       .stmt(`UPDATE messages SET ${assignments} WHERE id IN ${IDS}`)
-      .run(...given.map((name) => flag(patch[name])), idsJson);
+      .run(...given.map((name) => boolToInt(patch[name])), idsJson);
     if (patch.flagged || patch.answered) {
       store
         .stmt(
@@ -172,7 +172,7 @@ export function moveMessages(store: MailStore, ids: string[], folderId: string):
 }
 
 /** The id of the message that a folder holds under a UID. */
-export function findByRemoteId(store: MailStore, folderId: string, remoteId: string): string | null {
+export function findIdByRemoteId(store: MailStore, folderId: string, remoteId: string): string | null {
   return nullableStr(
     store.stmt("SELECT id FROM messages WHERE folder_id = ? AND remote_id = ?").get(folderId, remoteId)?.id,
   );
@@ -205,7 +205,7 @@ export function sortByFolder(store: MailStore, ids: readonly string[]): string[]
 }
 
 /** The locations of those messages that aren't in the given folder. */
-export function locationsOutside(
+export function listLocationsOutsideFolder(
   store: MailStore,
   folderId: string,
   ids: readonly string[],
@@ -216,7 +216,7 @@ export function locationsOutside(
     .map((row) => ({ folderId: str(row.folder_id), remoteId: str(row.remote_id) }));
 }
 
-export function foldersContaining(
+export function listFoldersContaining(
   store: MailStore,
   ids: readonly string[],
 ): { id: string; accountId: string }[] {

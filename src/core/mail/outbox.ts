@@ -46,10 +46,12 @@ export function listOutbox(store: MailStore, accountId?: string): OutboxItem[] {
   return store.outboxCache.list(accountId);
 }
 
+/** One queued operation. */
 export function getOutbox(store: MailStore, id: string): OutboxItem | null {
   return store.outboxCache.get(id) ?? null;
 }
 
+/** Removes one operation, done or cancelled, with the message that it carries. */
 export function removeOutbox(store: MailStore, id: string): void {
   store.stmt("DELETE FROM outbox WHERE id = ?").run(id);
   store.outboxCache.remove(id);

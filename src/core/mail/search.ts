@@ -2,7 +2,7 @@ import type { MessageSummary, SearchOptions, StructuredQuery } from "../../commo
 import { json } from "../store/rows";
 import type { ColumnStatement } from "../store/statements";
 import { prefixTerm } from "../store/unspacedText";
-import { idsByRowid } from "./listings";
+import { listIdsByRowid } from "./listings";
 import type { MailStore } from "./mailStore";
 import { AI_LABEL, LABEL_IDS, rowToMessage, storedCategories } from "./messageRow";
 import { findRecentMatches } from "./recentMatches";
@@ -24,7 +24,7 @@ export function search(store: MailStore, query: string, options: SearchOptions =
 
 /** Every match, for actions on a whole search result. */
 export const searchIds = (store: MailStore, query: string): Promise<string[]> =>
-  idsByRowid(store, matchesOf(store, query, { all: true }));
+  listIdsByRowid(store, matchesOf(store, query, { all: true }));
 
 function matchesOf(store: MailStore, query: string, options: SearchOptions): number[] {
   const { text, labels, categories } = parseSearchQuery(query);

@@ -4,7 +4,7 @@ import type { MailStore } from "./mailStore";
 /** The new path, or null to keep the old one. */
 type PathMapping = (path: string) => string | null;
 
-export interface RewrittenPaths {
+export interface RewrittenPathCounts {
   attachments: number;
   drafts: number;
   plugins: number;
@@ -17,7 +17,7 @@ export function rewriteStoredPaths(
   store: MailStore,
   mapping: PathMapping,
   options: { like?: string[] } = {},
-): RewrittenPaths {
+): RewrittenPathCounts {
   const newPathOf = (path: unknown): string | null => {
     if (typeof path !== "string") return null;
     const target = mapping(path);

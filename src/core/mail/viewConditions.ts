@@ -6,7 +6,7 @@ import type { MailStore } from "./mailStore";
 import { IS_ANSWERED, storedCategories } from "./messageRow";
 
 /** SQL conditions on the message row `m`, with their values. */
-export interface Conditions {
+export interface SqlConditions {
   where: string[];
   values: unknown[];
 }
@@ -14,7 +14,7 @@ export interface Conditions {
 const IS_SNOOZED = "IN (SELECT message_id FROM snoozes WHERE woke_at IS NULL)";
 
 /** What all mail of a view has in common, wherever it is. */
-export function viewFilter(query: MessageQuery): Conditions {
+export function viewFilter(query: MessageQuery): SqlConditions {
   const where = ["m.deleted = 0", `m.id ${query.snoozedOnly ? "" : "NOT "}${IS_SNOOZED}`];
   const values: unknown[] = [];
   if (query.unreadOnly) where.push("m.seen = 0");
@@ -32,7 +32,7 @@ export function viewFilter(query: MessageQuery): Conditions {
 }
 
 /** Splits a view into parts that an index holds in list order: folders or accounts, and the tabs in each. */
-export function viewParts(store: MailStore, query: MessageQuery): Conditions[] {
+export function viewParts(store: MailStore, query: MessageQuery): SqlConditions[] {
   const parts = foldersOrAccounts(store, query);
   if (!query.categories?.length) return parts;
   const tabs = storedCategories(query.categories);
@@ -44,7 +44,7 @@ export function viewParts(store: MailStore, query: MessageQuery): Conditions[] {
 export const isLabelOrSnoozeView = ({ snoozedOnly, label, labelId }: MessageQuery) =>
   Boolean(snoozedOnly || label || labelId);
 
-function foldersOrAccounts(store: MailStore, query: MessageQuery): Conditions[] {
+function foldersOrAccounts(store: MailStore, query: MessageQuery): SqlConditions[] {
   const { accountId, folderId, role } = query;
   // Snoozed or labelled mail is found through the small table that lists it. Without the plus sign, SQLite would
   // read the whole folder.
@@ -67,9 +67,9 @@ function foldersOrAccounts(store: MailStore, query: MessageQuery): Conditions[] 
       ? store.stmt(`SELECT id FROM accounts WHERE ${NOT_REMOVED}`).all()
       : [{ id: accountId }];
   // Deleted mail keeps its labels but is left out of a label's view, where deleting it again would be permanent.
-  const notInBin = query.labelId ? [`m.folder_id NOT IN ${TRASH_AND_SPAM}`] : [];
+  const notInTrashOrSpam = query.labelId ? [`m.folder_id NOT IN ${TRASH_AND_SPAM}`] : [];
   return accounts.map((account) => ({
-    where: [`${columnPrefix}account_id = ?`, ...notInBin],
+    where: [`${columnPrefix}account_id = ?`, ...notInTrashOrSpam],
     values: [account.id],
   }));
 }

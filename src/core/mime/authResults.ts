@@ -71,11 +71,11 @@ export function parseAuthResults(fields: readonly Field[], from: EmailAddress | 
   };
   const auth = { spf: read("spf", SPF), dkim: read("dkim", DKIM_DMARC), dmarc: read("dmarc", DKIM_DMARC) };
   // Results that the sender may have written can warn, but prove nothing.
-  return certain.length > 0 || failedCheck(auth) ? auth : UNKNOWN;
+  return certain.length > 0 || findFailedAuthCheck(auth) ? auth : UNKNOWN;
 }
 
 /** The check by which the receiving server found that a mail may not come from its sender; null when none failed. */
-export function failedCheck({ dmarc, spf, dkim }: AuthResults): keyof AuthResults | null {
+export function findFailedAuthCheck({ dmarc, spf, dkim }: AuthResults): keyof AuthResults | null {
   if (dmarc === "fail") return "dmarc";
   if (dmarc === "pass") return null;
   if (spf === "fail" && dkim !== "pass") return "spf";

@@ -11,7 +11,7 @@ export interface BodyTexts {
   searchText: string;
 }
 
-export const bodyTexts = ({ text, html }: Pick<MessageBody, "text" | "html">): BodyTexts => ({
+export const extractBodyTexts = ({ text, html }: Pick<MessageBody, "text" | "html">): BodyTexts => ({
   snippet: bodySnippet({ text, html }),
   searchText: bodyText({ text, html }).slice(0, SEARCH_TEXT_MAX),
 });

@@ -10,7 +10,7 @@ import type { Attachment, AuthResults, EmailAddress, MessageBody } from "../../c
 import { newId } from "../ids";
 import { inSlices } from "../turns";
 import { parseAuthResults } from "./authResults";
-import { type BodyTexts, bodyTexts } from "./bodyTexts";
+import { type BodyTexts, extractBodyTexts } from "./bodyTexts";
 import { identifiersIn, withoutBrackets } from "./messageId";
 import { readableStart } from "./readableStart";
 
@@ -80,7 +80,7 @@ export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Prom
     date: (mail.date ?? new Date()).toISOString(),
     text,
     html,
-    ...bodyTexts({ text, html }),
+    ...extractBodyTexts({ text, html }),
     headers,
     auth: parseAuthResults(fields, from),
     attachments,

@@ -1,7 +1,7 @@
 import type { PluginPermission } from "../../common/plugins/permissions";
 import type { PluginManifest, PluginRecord, PluginSource } from "../../common/records/plugins";
 import { nowIso } from "../ids";
-import { bool, flag, json, nullableStr, num, parse, type Row, str } from "../store/rows";
+import { bool, boolToInt, json, nullableStr, num, parse, type Row, str } from "../store/rows";
 import type { Store } from "../store/store";
 
 /** The fallback for an unreadable manifest: a plug-in that offers nothing and can be removed. */
@@ -64,7 +64,7 @@ export class PluginStore {
         plugin.version,
         json(plugin.manifest),
         json(plugin.granted),
-        flag(plugin.enabled),
+        boolToInt(plugin.enabled),
         plugin.source,
         plugin.path,
         plugin.signedBy,
@@ -108,7 +108,7 @@ export class PluginStore {
     this.store.stmt("DELETE FROM plugin_storage WHERE plugin_id = ? AND key = ?").run(pluginId, key);
   }
 
-  valueKeys(pluginId: string): string[] {
+  listValueKeys(pluginId: string): string[] {
     return this.store
       .stmt("SELECT key FROM plugin_storage WHERE plugin_id = ? ORDER BY key")
       .all(pluginId)
@@ -116,7 +116,7 @@ export class PluginStore {
   }
 
   /** The bytes that count against a plug-in's quota: keys and values in UTF-8. */
-  valueBytes(pluginId: string): number {
+  countValueBytes(pluginId: string): number {
     const row = this.store
       .stmt(
         `SELECT SUM(LENGTH(CAST(key AS BLOB)) + LENGTH(CAST(value_json AS BLOB))) AS bytes

@@ -22,7 +22,11 @@ export type Replacer = (text: string) => string;
  * Replaces exact values, the longest first. All of them become one pattern: with hundreds of private folders, one
  * replacement after the other took milliseconds a line.
  */
-export function exactReplacer(values: readonly string[], placeholder: string, minLength: number): Replacer {
+export function createExactReplacer(
+  values: readonly string[],
+  placeholder: string,
+  minLength: number,
+): Replacer {
   const wanted = [...new Set(values.map((value) => value.trim()))]
     .filter((value) => value.length >= minLength)
     .sort((a, b) => b.length - a.length);

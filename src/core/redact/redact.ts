@@ -1,5 +1,5 @@
 import { withoutCredentials } from "./credentials";
-import { exactReplacer, type Replacer } from "./exactValues";
+import { createExactReplacer, type Replacer } from "./exactValues";
 import { hideFolderFields, hidePersonalFields, hideSecretFields, isStandardFolderName } from "./fields";
 import { hideHosts, hideUrls } from "./hideHosts";
 import { shortHash } from "./shortHash";
@@ -143,10 +143,10 @@ function compile(context: RedactionContext): CompiledContext {
   const found = compiled.get(context);
   if (found) return found;
   const made: CompiledContext = {
-    secrets: exactReplacer(context.secrets ?? [], "<removed>", 3),
-    home: exactReplacer([context.homeDir ?? ""], "<path>", 4),
-    names: exactReplacer(context.names ?? [], "<name>", 2),
-    folders: exactReplacer(
+    secrets: createExactReplacer(context.secrets ?? [], "<removed>", 3),
+    home: createExactReplacer([context.homeDir ?? ""], "<path>", 4),
+    names: createExactReplacer(context.names ?? [], "<name>", 2),
+    folders: createExactReplacer(
       (context.folders ?? []).filter((name) => !isStandardFolderName(name)),
       "<folder>",
       2,

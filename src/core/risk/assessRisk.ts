@@ -31,6 +31,7 @@ export interface RiskContext {
   knownDomains: KnownDomains;
   /** Addresses by display name. */
   knownNames: ReadonlyMap<string, ReadonlySet<string>>;
+  /** The user's own addresses. */
   own: ReadonlySet<string>;
 }
 

@@ -22,6 +22,6 @@ export function isDangerousFile(filename: string, mimeType = ""): boolean {
 }
 
 /** Whether a file opens as a web page, as forged sign-in forms do. */
-export function isWebPage(filename: string): boolean {
+export function isWebPageFile(filename: string): boolean {
   return PAGE_EXT.has(extensionOf(filename));
 }

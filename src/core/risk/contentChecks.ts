@@ -1,6 +1,6 @@
 import { isIp, registrableDomain } from "../domains";
 import type { Findings, RiskInput, Sender } from "./assessRisk";
-import { isDangerousFile, isWebPage } from "./attachments";
+import { isDangerousFile, isWebPageFile } from "./attachments";
 import { SHORTENERS } from "./hostLists";
 import { extractLinks, hostInText, isRedirector, linkHost } from "./links";
 import { soundsUrgent } from "./urgent";
@@ -41,7 +41,8 @@ export function checkLinks(input: RiskInput, sender: Sender, findings: Findings)
 export function checkAttachments(input: RiskInput, sender: Sender, findings: Findings): void {
   for (const { filename, mimeType } of input.attachments) {
     if (isDangerousFile(filename, mimeType)) findings.add("attachment", "danger", filename);
-    else if (sender.isStranger && isWebPage(filename)) findings.add("attachment-page", "caution", filename);
+    else if (sender.isStranger && isWebPageFile(filename))
+      findings.add("attachment-page", "caution", filename);
   }
 }
 

@@ -43,7 +43,7 @@ export class KnownPeople implements RiskContext {
     this.namesOf.delete(email);
   }
 
-  setOwn(addresses: readonly string[]): void {
+  setOwnAddresses(addresses: readonly string[]): void {
     for (const email of this.own) this.removeDomain(email);
     this.own = new Set(addresses.filter((email) => email).map((email) => email.toLowerCase()));
     for (const email of this.own) this.addDomain(email);

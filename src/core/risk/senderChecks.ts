@@ -1,7 +1,7 @@
 import { domainOfEmail } from "../../common/addresses";
 import type { AuthResults } from "../../common/records/messages";
 import { registrableDomain } from "../domains";
-import { failedCheck } from "../mime/authResults";
+import { findFailedAuthCheck } from "../mime/authResults";
 import type { Findings, RiskContext, RiskInput, Sender } from "./assessRisk";
 import { BRANDS, type BrandEntry, claimedBrand, isBrandHost, normalizeName } from "./brands";
 import { FREE_MAIL } from "./hostLists";
@@ -20,7 +20,7 @@ export function checkAuthentication(
   sender: Pick<Sender, "isOwn">,
   findings: Findings,
 ): void {
-  const failed = failedCheck(auth);
+  const failed = findFailedAuthCheck(auth);
   if (failed === "dmarc" || (failed && !sender.isOwn)) findings.add("auth-fail", "danger", failed);
 }
 

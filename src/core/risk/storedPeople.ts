@@ -33,7 +33,7 @@ export class StoredPeople {
 
   /** The people as they are now. The user's own addresses can be a few seconds old. */
   current(): KnownPeople {
-    this.preload.finish();
+    this.preload.readRest();
     for (const email of takeChangedPeople(this.store)) {
       const row = this.store
         .stmt(`SELECT name, book_name FROM people WHERE email = ? AND ${IS_KNOWN_PERSON}`)
@@ -48,7 +48,7 @@ export class StoredPeople {
   recent(): KnownPeople {
     const now = Date.now();
     if (now - this.updatedAt >= CACHE_MS) {
-      this.current().setOwn(ownAddresses(this.store.stmt));
+      this.current().setOwnAddresses(ownAddresses(this.store.stmt));
       this.updatedAt = now;
     }
     return this.people;

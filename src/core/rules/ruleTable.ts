@@ -1,6 +1,6 @@
 import type { Rule, RuleAction, RuleCondition } from "../../common/records/rules";
 import type { OrderedTable } from "../store/orderedRows";
-import { bool, flag, json, nullableStr, num, parse, str } from "../store/rows";
+import { bool, boolToInt, json, nullableStr, num, parse, str } from "../store/rows";
 
 /** In the order in which they run. */
 export const RULES: OrderedTable<Rule> = {
@@ -22,7 +22,7 @@ export const RULES: OrderedTable<Rule> = {
     id: rule.id,
     account_id: rule.accountId,
     name: rule.name,
-    enabled: flag(rule.enabled),
+    enabled: boolToInt(rule.enabled),
     match: rule.match,
     conditions_json: json(rule.conditions),
     actions_json: json(rule.actions),

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { codeOf } from "../../common/codedError";
+import { codeAndDetailOf } from "../../common/codedError";
 import { renameWithRetry, writeFileDurable } from "../files/durable";
 
 /** The operating system's protection of short texts for the current user. */
@@ -23,6 +23,7 @@ export interface SecretStore {
   read(ref: string): SecretRead;
   get(ref: string): string | null;
   set(ref: string, value: string): void;
+  /** Like `set`, but reads the secret back, and throws if it differs. */
   setVerified(ref: string, value: string): void;
   delete(ref: string): void;
   quarantine(ref: string, tag: string): string | null;
@@ -61,7 +62,7 @@ export class FileSecretStore implements SecretStore {
         : this.encryptor.decrypt(bytes);
       return { state: "ok", value };
     } catch (error) {
-      const isKeyringLocked = codeOf(error)?.code === "keyring-closed";
+      const isKeyringLocked = codeAndDetailOf(error)?.code === "keyring-closed";
       return { state: "unreadable", ...(isKeyringLocked && { isKeyringLocked }) };
     }
   }

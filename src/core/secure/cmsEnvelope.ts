@@ -11,7 +11,7 @@ import * as asn1js from "asn1js";
 import * as pkijs from "pkijs";
 import { Refusal } from "../../common/codedError";
 import { nextTurn } from "../turns";
-import { octets, recipientInfo } from "./cmsRecipients";
+import { encryptKeyForRecipient, toOctetString } from "./cmsRecipients";
 
 const ID_DATA = "1.2.840.113549.1.7.1";
 const AES_256_CBC = "2.16.840.1.101.3.4.1.42";
@@ -42,14 +42,14 @@ export async function encryptEnveloped(content: Uint8Array, recipientCertPems: s
   const encrypted = Buffer.concat([cipher.update(content), cipher.final()]);
   const enveloped = new pkijs.EnvelopedData({
     version: 2,
-    recipientInfos: recipientCertPems.map((pem) => recipientInfo(pem, contentKey)),
+    recipientInfos: recipientCertPems.map((pem) => encryptKeyForRecipient(pem, contentKey)),
     encryptedContentInfo: new pkijs.EncryptedContentInfo({
       contentType: ID_DATA,
       contentEncryptionAlgorithm: new pkijs.AlgorithmIdentifier({
         algorithmId: AES_256_CBC,
-        algorithmParams: octets(iv),
+        algorithmParams: toOctetString(iv),
       }),
-      encryptedContent: octets(encrypted),
+      encryptedContent: toOctetString(encrypted),
       disableSplit: true,
     }),
   });

@@ -24,7 +24,7 @@ const KEY_WRAP_IV = Buffer.alloc(8, 0xa6);
  * Encrypts the content key for the owner of a certificate. This uses Node's own cryptography, since the CMS
  * toolkit supports few curves.
  */
-export function recipientInfo(certPem: string, contentKey: Buffer): pkijs.RecipientInfo {
+export function encryptKeyForRecipient(certPem: string, contentKey: Buffer): pkijs.RecipientInfo {
   const { issuer, serialNumber } = toPkijsCertificate(certPem);
   const { publicKey } = new X509Certificate(certPem);
   const recipient = new pkijs.IssuerAndSerialNumber({ issuer, serialNumber });
@@ -42,7 +42,7 @@ function keyTransportRecipient(rid: pkijs.IssuerAndSerialNumber, key: KeyObject,
     version: 0,
     rid,
     keyEncryptionAlgorithm: algorithm(RSAES_OAEP, parameters.toSchema()),
-    encryptedKey: octets(publicEncrypt({ key, ...padding }, contentKey)),
+    encryptedKey: toOctetString(publicEncrypt({ key, ...padding }, contentKey)),
   });
 }
 
@@ -52,7 +52,7 @@ function keyAgreementRecipient(rid: pkijs.IssuerAndSerialNumber, publicKey: KeyO
   const ephemeralKeys = generateKeyPairSync("ec", { namedCurve });
   const secret = diffieHellman({ privateKey: ephemeralKeys.privateKey, publicKey });
   const wrap = createCipheriv("id-aes256-wrap", deriveWrappingKey(secret), KEY_WRAP_IV);
-  const encryptedKey = octets(Buffer.concat([wrap.update(contentKey), wrap.final()]));
+  const encryptedKey = toOctetString(Buffer.concat([wrap.update(contentKey), wrap.final()]));
   const point = pkijs.PublicKeyInfo.fromBER(ephemeralKeys.publicKey.export({ type: "spki", format: "der" }));
   return new pkijs.KeyAgreeRecipientInfo({
     version: 3,
@@ -78,7 +78,10 @@ function keyAgreementRecipient(rid: pkijs.IssuerAndSerialNumber, publicKey: KeyO
 /** The derivation of RFC 5753: one round is enough for 256 bits. */
 function deriveWrappingKey(secret: Buffer): Buffer {
   const bits = Buffer.from([0, 0, 1, 0]);
-  const use = new pkijs.ECCCMSSharedInfo({ keyInfo: algorithm(AES256_WRAP), suppPubInfo: octets(bits) });
+  const use = new pkijs.ECCCMSSharedInfo({
+    keyInfo: algorithm(AES256_WRAP),
+    suppPubInfo: toOctetString(bits),
+  });
   return createHash("sha256")
     .update(secret)
     .update(Buffer.from([0, 0, 0, 1]))
@@ -93,5 +96,5 @@ function algorithm(algorithmId: string, algorithmParams?: unknown): pkijs.Algori
   });
 }
 
-export const octets = (bytes: Uint8Array) =>
+export const toOctetString = (bytes: Uint8Array) =>
   new asn1js.OctetString({ valueHex: new Uint8Array(bytes).buffer });

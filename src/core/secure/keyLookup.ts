@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { type PublicFetch, publicFetch } from "../publicFetch";
+import { publicFetch, type RestrictedFetch } from "../publicFetch";
 import { readBytes } from "../readResponse";
 import type { MailCrypto } from "./mailCrypto";
 import type { PgpKeyInfo } from "./pgpKeys";
@@ -51,7 +51,7 @@ export async function lookupKey(
 async function firstKey(
   urls: string[],
   keyInfo: MailCrypto["pgpKeyInfo"],
-  fetchImpl: PublicFetch,
+  fetchImpl: RestrictedFetch,
 ): Promise<PgpKeyInfo | null> {
   for (const url of urls) {
     const key = await fetchKey(url, fetchImpl).catch(() => null);
@@ -61,7 +61,7 @@ async function firstKey(
   return null;
 }
 
-async function fetchKey(url: string, fetchImpl: PublicFetch): Promise<string | Uint8Array | null> {
+async function fetchKey(url: string, fetchImpl: RestrictedFetch): Promise<string | Uint8Array | null> {
   const response = await fetchImpl(url, {
     headers: { accept: "application/pgp-keys, application/octet-stream, text/plain" },
     signal: AbortSignal.timeout(RESPONSE_TIMEOUT_MS),

@@ -3,7 +3,7 @@ import type { SecretStore } from "../secrets/secretStore";
 import type { AutocryptHeader } from "./autocrypt";
 import type { SmimeSigner } from "./cmsSignature";
 import { isValidNow, KnownCertificates } from "./knownCertificates";
-import { isUsable, type KnownPgpKeys } from "./knownPgpKeys";
+import { isUnexpired, type KnownPgpKeys } from "./knownPgpKeys";
 import type { MailCrypto } from "./mailCrypto";
 import type { PgpSecretKey } from "./pgpKeys";
 
@@ -26,15 +26,17 @@ export class DesktopKeyring {
     this.certificates = new KnownCertificates(db, crypto);
   }
 
+  /** The name of the secret that holds a certificate's private key. */
   smimeRef(fingerprint: string): string {
     return `smime:key:${fingerprint}`;
   }
 
+  /** The name of the secret that holds an OpenPGP private key. */
   pgpRef(fingerprint: string): string {
     return `pgp:key:${fingerprint}`;
   }
 
-  /** The first account with the address decides. */
+  /** The fingerprints of the user's certificate and key for an address. The first account with the address decides. */
   identityFor(email: string): { smimeFp: string | null; pgpFp: string | null } {
     const identity = this.db
       .listAccounts()
@@ -43,6 +45,7 @@ export class DesktopKeyring {
     return { smimeFp: identity?.smime?.fingerprint ?? null, pgpFp: identity?.pgp?.fingerprint ?? null };
   }
 
+  /** The certificate and private key that sign mail from the address. */
   async smimeIdentity(email: string): Promise<SmimeSigner | null> {
     const own = this.db.certificatesFor(email).filter((c) => c.kind === "identity" && c.hasPrivateKey);
     const { smimeFp } = this.identityFor(email);
@@ -87,7 +90,7 @@ export class DesktopKeyring {
   }
 
   async pgpSigner(email: string): Promise<PgpSecretKey | null> {
-    const own = this.db.pgpKeysFor(email).filter((key) => key.hasPrivate && isUsable(key));
+    const own = this.db.pgpKeysFor(email).filter((key) => key.hasPrivate && isUnexpired(key));
     const { pgpFp } = this.identityFor(email);
     const picked = own.find((key) => key.fingerprint === pgpFp) ?? own[0];
     const secret = picked ? this.pgpPrivate(picked.fingerprint) : null;
@@ -105,7 +108,7 @@ export class DesktopKeyring {
   async pgpPublicKeysFor(emails: string[]): Promise<Map<string, string[]>> {
     const found = new Map<string, string[]>();
     for (const email of emails.map((address) => address.toLowerCase())) {
-      for (const { publicArmored } of this.pgpKeys.keysFor(email)) {
+      for (const { publicArmored } of this.pgpKeys.encryptionKeysFor(email)) {
         if (!(await this.crypto.pgpCanEncrypt(publicArmored))) continue;
         found.set(email, [publicArmored]);
         break;

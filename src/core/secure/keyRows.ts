@@ -1,5 +1,5 @@
 import type { Certificate, PgpKey, PgpTrust } from "../../common/records/keys";
-import { bool, flag, json, nullableStr, parse, type Row, str } from "../store/rows";
+import { bool, boolToInt, json, nullableStr, parse, type Row, str } from "../store/rows";
 import type { Store } from "../store/store";
 
 // Storing a public key again must not clear the mark that its private key is stored here: hence MAX(has_private).
@@ -42,7 +42,7 @@ export function upsertCertificate(store: Store, certificate: Certificate): void 
       certificate.notAfter,
       certificate.pem,
       certificate.source,
-      flag(certificate.hasPrivateKey),
+      boolToInt(certificate.hasPrivateKey),
       certificate.createdAt,
     );
 }
@@ -115,7 +115,7 @@ export function upsertPgpKey(store: Store, key: PgpKey): void {
       json(key.emails.map((email) => email.toLowerCase())),
       key.name,
       key.publicArmored,
-      flag(key.hasPrivate),
+      boolToInt(key.hasPrivate),
       key.trust,
       key.algorithm,
       key.created,

@@ -20,7 +20,7 @@ let mallory: PgpKeyInfo;
 
 const named = async (name: string, email: string) =>
   (await generateKeyPair({ name, email, passphrase: null })).info;
-const best = (email: string) => keys.keysFor(email)[0]?.fingerprint;
+const best = (email: string) => keys.encryptionKeysFor(email)[0]?.fingerprint;
 const lookedUp = (email: string) => ({ trust: "lookup", source: "wkd", emails: [email] }) as const;
 const exported = (name: string) => keyInfo(partners.gpg("--export", name));
 
@@ -42,7 +42,7 @@ beforeEach(() => {
 describe("a key that only a mail claims", () => {
   it.each([
     { known: "claimed earlier", keep: () => keys.storeClaimed(bob, BOB) },
-    { known: "looked up", keep: () => keys.confirm(bob, lookedUp(BOB)) },
+    { known: "looked up", keep: () => keys.storeConfirmed(bob, lookedUp(BOB)) },
   ])("never replaces one that was $known", async ({ keep }) => {
     // His key was stored earlier, and its name sorts first.
     await keys.storeClaimed(mallory, MALLORY);
@@ -59,15 +59,15 @@ describe("a key that only a mail claims", () => {
     await keys.storeClaimed(mallory, BOB);
     expect(await keys.storeClaimed(bob, BOB)).toBe(true);
     expect(db.getPgpKey(bob.fingerprint)).toMatchObject({ trust: "unverified", name: `Bob <${BOB}>` });
-    expect(keys.keysFor(BOB)).toHaveLength(1);
-    await keys.confirm(bob, { trust: "trusted", source: "import", emails: [BOB] });
-    expect(keys.keysFor(BOB)).toMatchObject([{ fingerprint: bob.fingerprint, name: "Bob" }]);
+    expect(keys.encryptionKeysFor(BOB)).toHaveLength(1);
+    await keys.storeConfirmed(bob, { trust: "trusted", source: "import", emails: [BOB] });
+    expect(keys.encryptionKeysFor(BOB)).toMatchObject([{ fingerprint: bob.fingerprint, name: "Bob" }]);
   });
 
   it("gives way to one that the user confirmed, and is never used for the user's own address", async () => {
     await keys.storeClaimed(mallory, BOB);
-    await keys.confirm(bob, lookedUp(BOB));
-    expect(keys.keysFor(BOB)).toHaveLength(1);
+    await keys.storeConfirmed(bob, lookedUp(BOB));
+    expect(keys.encryptionKeysFor(BOB)).toHaveLength(1);
     expect(best(BOB)).toBe(bob.fingerprint);
     await keys.storeClaimed(await named("Me", "me@example.org"), "me@example.org");
     expect(db.listPgpKeys()).toHaveLength(2);
@@ -82,18 +82,18 @@ it("prefers a key that only a mail claims to one that the user doubts", async ()
     const info = await named(name, BOB);
     db.upsertPgpKey(toPgpKey(info, { hasPrivate: false, trust, source: "autocrypt" }));
   }
-  expect(keys.keysFor(BOB).map(({ name }) => name)).toEqual(["B", "A"]);
+  expect(keys.encryptionKeysFor(BOB).map(({ name }) => name)).toEqual(["B", "A"]);
 });
 
 it("confirms a key for the looked-up address, whatever else it names or was claimed to be", async () => {
   await keys.storeClaimed(mallory, BOB);
-  await keys.confirm(mallory, lookedUp(MALLORY));
+  await keys.storeConfirmed(mallory, lookedUp(MALLORY));
   expect([best(MALLORY), best(BOB)]).toEqual([mallory.fingerprint, undefined]);
   await keys.storeClaimed(mallory, BOB);
   expect(keys.confirmedKeysFor(BOB)).toEqual([]);
   // Looking it up again doesn't downgrade a key that was imported as trusted.
-  await keys.confirm(bob, { trust: "trusted", source: "import", emails: [BOB] });
-  expect(await keys.confirm(bob, lookedUp("b@example.net"))).toMatchObject({
+  await keys.storeConfirmed(bob, { trust: "trusted", source: "import", emails: [BOB] });
+  expect(await keys.storeConfirmed(bob, lookedUp("b@example.net"))).toMatchObject({
     trust: "trusted",
     emails: [BOB, "b@example.net"],
   });
@@ -102,9 +102,9 @@ it("confirms a key for the looked-up address, whatever else it names or was clai
 it("asks who owns an imported key that names several addresses, and uses it for none until then", async () => {
   expect(keys.unconfirmedAddresses(mallory)).toEqual([MALLORY, BOB]);
   const imported = { trust: "trusted", source: "import" } as const;
-  await keys.confirm(mallory, { ...imported, emails: [] });
+  await keys.storeConfirmed(mallory, { ...imported, emails: [] });
   expect([best(MALLORY), best(BOB)]).toEqual([undefined, undefined]);
-  await keys.confirm(mallory, { ...imported, emails: [MALLORY] });
+  await keys.storeConfirmed(mallory, { ...imported, emails: [MALLORY] });
   expect([best(MALLORY), best(BOB)]).toEqual([mallory.fingerprint, undefined]);
   expect(keys.unconfirmedAddresses(mallory)).toEqual([BOB]);
 });
@@ -112,7 +112,7 @@ it("asks who owns an imported key that names several addresses, and uses it for 
 it("keeps a revoked key revoked when an older copy turns up", async () => {
   partners.gpg("--quick-gen-key", "Carol <carol@example.org>", "rsa2048", "sign,encr", "never");
   const before = await exported("carol");
-  await keys.confirm(before, lookedUp("carol@example.org"));
+  await keys.storeConfirmed(before, lookedUp("carol@example.org"));
   expect(best("carol@example.org")).toBe(before.fingerprint);
   const path = `openpgp-revocs.d/${before.fingerprint.toUpperCase()}.rev`;
   partners.write("revoked.asc", partners.read(path).toString().replace(":-----BEGIN", "-----BEGIN"));
@@ -121,14 +121,14 @@ it("keeps a revoked key revoked when an older copy turns up", async () => {
   expect(best("carol@example.org")).toBeUndefined();
 
   await keys.storeClaimed(before, "carol@example.org");
-  await keys.confirm(before, lookedUp("carol@example.org"));
+  await keys.storeConfirmed(before, lookedUp("carol@example.org"));
   expect(best("carol@example.org")).toBeUndefined();
   const { publicArmored } = db.getPgpKey(before.fingerprint)!;
   await expect(encryptMessage(Buffer.from("\r\n"), [publicArmored], null)).rejects.toThrow("revoked");
 });
 
 it("ignores anything in a copy that the key's owner didn't sign", async () => {
-  await keys.confirm(bob, lookedUp(BOB));
+  await keys.storeConfirmed(bob, lookedUp(BOB));
   const copy = await readKey({ armoredKey: bob.publicArmored });
   const [binding] = copy.subkeys[0]!.bindingSignatures as unknown as { signatureData: Uint8Array }[];
   // A binding that claims to be newer, so that the toolkit would prefer it.

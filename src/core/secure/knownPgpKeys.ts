@@ -34,18 +34,18 @@ export class KnownPgpKeys {
   ) {}
 
   /** The keys to encrypt to, the best one first. */
-  keysFor(email: string): PgpKey[] {
+  encryptionKeysFor(email: string): PgpKey[] {
     const known = this.db.pgpKeysFor(email);
     if (known.some(isConfirmed) || this.isOwnAddress(email)) return this.confirmedKeysFor(email);
     const isDoubted = ({ trust }: PgpKey) => Number(trust === "unverified");
-    return known.filter(isUsable).sort((a, b) => isDoubted(a) - isDoubted(b));
+    return known.filter(isUnexpired).sort((a, b) => isDoubted(a) - isDoubted(b));
   }
 
   /** The keys whose signatures prove that a mail comes from the address. */
   confirmedKeysFor(email: string): PgpKey[] {
     return this.db
       .pgpKeysFor(email)
-      .filter((key) => isConfirmed(key) && isUsable(key))
+      .filter((key) => isConfirmed(key) && isUnexpired(key))
       .sort(
         (a, b) =>
           Number(b.hasPrivate) - Number(a.hasPrivate) ||
@@ -66,7 +66,7 @@ export class KnownPgpKeys {
   }
 
   /** Stores a key for the addresses that the user confirmed, keeping those confirmed earlier. */
-  confirm(info: PgpKeyInfo, evidence: KeyEvidence): Promise<PgpKey> {
+  storeConfirmed(info: PgpKeyInfo, evidence: KeyEvidence): Promise<PgpKey> {
     return this.mergeAndStore(info, (stored, merged) => withConfirmation(stored, merged, evidence));
   }
 
@@ -145,6 +145,6 @@ export function namedAddresses(userIds: PgpUserId[]): string[] {
 
 const isConfirmed = ({ trust }: PgpKey) => CONFIRMED.includes(trust);
 
-export const isUsable = ({ expires }: PgpKey) => expires === null || expires >= new Date().toISOString();
+export const isUnexpired = ({ expires }: PgpKey) => expires === null || expires >= new Date().toISOString();
 
 const union = (...lists: (readonly string[])[]) => [...new Set(lists.flat())];

@@ -1,4 +1,4 @@
-import type { Surroundings } from "../../common/records/security";
+import type { SurroundingText } from "../../common/records/security";
 import { detectPgp } from "./detect";
 import {
   bytesToText,
@@ -31,11 +31,13 @@ export interface PgpLayerResult {
   error: string | null;
   inline: boolean;
   /** Set when an inline block was decrypted that is only a part of the message. */
-  surroundings?: Surroundings;
+  surroundings?: SurroundingText;
 }
 
 export interface PgpUnwrapOptions {
+  /** The user's own keys, for decryption. */
   keys: PgpSecretKey[];
+  /** The sender's armoured keys, for checking signatures. */
   publicKeys: string[];
   fromEmail: string | null;
 }

@@ -139,6 +139,7 @@ async function withPublicUpdates(secret: PrivateKey, publicArmored: string): Pro
   return secret.update(known);
 }
 
+/** Whether the passphrase unlocks the key. */
 export async function checkPassphrase(privateArmored: string, passphrase: string | null): Promise<boolean> {
   try {
     await unlockKey({ privateArmored, passphrase });

@@ -23,6 +23,7 @@ import type { MailCrypto } from "./mailCrypto";
 import { protectOutbound, recipientCapabilities } from "./outbound";
 import type { ParsedPgpKey } from "./pgpKeys";
 
+/** Lets the sync workers decrypt and verify received mail. */
 export interface UnwrapHook {
   /** Null for mail that is neither signed nor encrypted. */
   unwrap(raw: Uint8Array, context: InboundContext): Promise<UnwrappedMessage | null>;
@@ -122,7 +123,7 @@ export class SecurityService {
     const email = identityEmail.toLowerCase();
     const { info, privateArmored } = await this.crypto.generatePgpKey({ name, email, passphrase });
     this.secrets.setJson(this.keyring.pgpRef(info.fingerprint), { privateArmored, passphrase });
-    const key = await this.pgpKeys.confirm(info, {
+    const key = await this.pgpKeys.storeConfirmed(info, {
       hasPrivate: true,
       trust: "own",
       source: "generate",
@@ -154,7 +155,7 @@ export class SecurityService {
     if (!stored) return;
     const info = await this.crypto.pgpKeyInfo(stored.publicArmored);
     const confirmed = namedAddresses(info.userIds).filter((email) => emails.includes(email));
-    await this.pgpKeys.confirm(info, { trust: "trusted", source: "import", emails: confirmed });
+    await this.pgpKeys.storeConfirmed(info, { trust: "trusted", source: "import", emails: confirmed });
     this.onChange();
   }
 
@@ -198,7 +199,7 @@ export class SecurityService {
   async importCandidate({ email, source, fingerprint, publicArmored }: PgpLookupCandidate): Promise<PgpKey> {
     const info = await this.crypto.pgpKeyInfo(publicArmored);
     if (info.fingerprint !== fingerprint) throw new Refusal("fingerprint-mismatch");
-    const key = await this.pgpKeys.confirm(info, { trust: "lookup", source, emails: [email] });
+    const key = await this.pgpKeys.storeConfirmed(info, { trust: "lookup", source, emails: [email] });
     this.onChange();
     return key;
   }
@@ -240,7 +241,7 @@ export class SecurityService {
     if (hasPrivate) {
       this.secrets.setJson(this.keyring.pgpRef(info.fingerprint), { privateArmored, passphrase });
     }
-    const key = await this.pgpKeys.confirm(info, { hasPrivate, trust, source: "import", emails });
+    const key = await this.pgpKeys.storeConfirmed(info, { hasPrivate, trust, source: "import", emails });
     const addresses = emails.filter((email) => own.includes(email));
     for (const [at, email] of addresses.entries()) {
       // The key's first address always switches to it; the others keep any key that they already have.

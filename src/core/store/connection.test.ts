@@ -4,7 +4,7 @@ import { join } from "node:path";
 import Database from "better-sqlite3-multiple-ciphers";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { MailDb } from "../mailDb";
-import { isPlaintextSqlite, plainCopyOf } from "./encryption";
+import { isPlaintextSqlite, plainBackupPath } from "./encryption";
 import { MIGRATIONS } from "./migrations";
 
 const KEY = "0f".repeat(32);
@@ -82,14 +82,14 @@ test("a plaintext database of the first version is encrypted, brought up to date
     { email: "shop@example.net", sent_weight: 0, replied: 0, indexed: 2 },
   ]);
   db.close();
-  expect(isPlaintextSqlite(plainCopyOf(path))).toBe(true);
+  expect(isPlaintextSqlite(plainBackupPath(path))).toBe(true);
 
   expect(() => new MailDb(path, { key: "ab".repeat(32) })).toThrow("the key does not open it");
   expect(() => new MailDb(path)).toThrow("no key was given");
-  expect(present(plainCopyOf(path))).toBe(true);
+  expect(present(plainBackupPath(path))).toBe(true);
 
   new MailDb(path, { key: KEY }).close();
-  expect(present(plainCopyOf(path))).toBe(false);
+  expect(present(plainBackupPath(path))).toBe(false);
 });
 
 test("an encrypted database that version 12 of the database library wrote opens unchanged", () => {

@@ -1,7 +1,7 @@
 import { existsSync, rmSync } from "node:fs";
 import Database from "better-sqlite3-multiple-ciphers";
 import { TRUNCATED_LOG_BYTES } from "./checkpoints";
-import { applyKey, encryptInPlace, HEX_KEY, plainCopyOf } from "./encryption";
+import { applyKey, encryptInPlace, HEX_KEY, plainBackupPath } from "./encryption";
 import { ensureIdentifierIndex } from "./identifierIndex";
 import { ensureMessageCounts } from "./messageCounts";
 import { MIGRATIONS, OTHER_TABLES, TUNING_INDEXES } from "./migrations";
@@ -38,7 +38,7 @@ export function openConnection(path: string, options: StoreOptions = {}): Connec
     connection.pragma("cache_size = -262144");
     migrate(connection);
     // The plaintext copy can be deleted once a later start has opened the encrypted file.
-    if (onDisk && !encryptedNow) rmSync(plainCopyOf(path), { force: true });
+    if (onDisk && !encryptedNow) rmSync(plainBackupPath(path), { force: true });
     return connection;
   } catch (error) {
     connection.close();

@@ -7,7 +7,7 @@ export const HEX_KEY = /^[0-9a-f]{64}$/i;
 
 const SQLITE_HEADER = Buffer.from("SQLite format 3\0", "latin1");
 
-export const plainCopyOf = (path: string): string => `${path}.plain.bak`;
+export const plainBackupPath = (path: string): string => `${path}.plain.bak`;
 
 export function isPlaintextSqlite(path: string): boolean {
   if (!existsSync(path)) return false;
@@ -31,7 +31,8 @@ export function applyKey(connection: Database.Database, key: string): void {
 
 /**
  * Encrypts a plaintext database file. All work happens on a copy, which takes the file's place only
- * once it has opened with the key, so the program may be killed at any moment.
+ * once it has opened with the key, so the program may be killed at any moment. Returns
+ * false if there is no plaintext file.
  */
 export function encryptInPlace(path: string, key: string): boolean {
   if (!existsSync(path) || !isPlaintextSqlite(path)) return false;
@@ -67,9 +68,9 @@ export function encryptInPlace(path: string, key: string): boolean {
   }
   flushFile(encrypted);
 
-  rmSync(plainCopyOf(path), { force: true });
-  copyFileSync(path, plainCopyOf(path));
-  flushFile(plainCopyOf(path));
+  rmSync(plainBackupPath(path), { force: true });
+  copyFileSync(path, plainBackupPath(path));
+  flushFile(plainBackupPath(path));
   renameWithRetry(encrypted, path);
   flushFolderOf(path);
   return true;

@@ -6,7 +6,7 @@ import type { Prepare } from "./statements";
 /*
  * Counts the messages in each folder, and the unread ones. Recounting a large folder would be the slowest
  * part of storing a new message, so SQLite triggers update the numbers with each change. Only new mail is
- * added by `countNewMail`: a trigger for it would make storing mail a third slower. Mail marked deleted isn't
+ * added by `addToMessageCounts`: a trigger for it would make storing mail a third slower. Mail marked deleted isn't
  * counted.
  */
 
@@ -44,7 +44,7 @@ export function ensureMessageCounts(connection: Connection): void {
 type Counted = Pick<MessageSummary, "folderId" | "flags">;
 
 /** Call in the transaction that inserts the messages. */
-export function countNewMail(stmt: Prepare, messages: readonly Counted[]): void {
+export function addToMessageCounts(stmt: Prepare, messages: readonly Counted[]): void {
   const shown = messages.filter(({ flags }) => !flags.deleted);
   for (const [folderId, mail] of groupBy(shown, (message) => message.folderId)) {
     const unread = mail.filter(({ flags }) => !flags.seen).length;

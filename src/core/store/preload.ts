@@ -21,7 +21,7 @@ export class Preload {
     }
   }
 
-  finish(): void {
+  readRest(): void {
     if (!this.isComplete) this.readNext(ALL);
   }
 

@@ -15,7 +15,7 @@ export function parse<T>(column: unknown, fallback: T): T {
 
 export const bool = (column: unknown): boolean => column === 1 || column === true;
 
-export const flag = (value: boolean | null | undefined): 0 | 1 => (value ? 1 : 0);
+export const boolToInt = (value: boolean | null | undefined): 0 | 1 => (value ? 1 : 0);
 
 export const str = (column: unknown): string => (typeof column === "string" ? column : String(column ?? ""));
 

@@ -1,6 +1,6 @@
 import type { Template } from "../../common/records/templates";
 import type { OrderedTable } from "../store/orderedRows";
-import { bool, flag, nullableStr, num, str } from "../store/rows";
+import { bool, boolToInt, nullableStr, num, str } from "../store/rows";
 
 export const TEMPLATES: OrderedTable<Template> = {
   name: "templates",
@@ -23,7 +23,7 @@ export const TEMPLATES: OrderedTable<Template> = {
     subject: template.subject,
     html: template.html,
     text: template.text,
-    quick: flag(template.quick),
+    quick: boolToInt(template.quick),
     position: template.position,
     updated_at: template.updatedAt,
   }),

@@ -1,13 +1,13 @@
 import type {
   ReadConfidence,
   ReadStatus,
-  TokenTime,
+  SentToken,
   TrackedMessage,
   TrackedRecipient,
   TrackingEvent,
 } from "../../common/records/tracking";
 import { DAY_MS } from "../../common/time";
-import { bool, flag, json, nullableStr, num, type Row, str } from "../store/rows";
+import { bool, boolToInt, json, nullableStr, num, type Row, str } from "../store/rows";
 import type { Store } from "../store/store";
 import { raisesStatus, rankEvents } from "./readStatus";
 
@@ -45,9 +45,9 @@ export class TrackingStore {
           tracked.messageId,
           tracked.subject,
           tracked.sentAt,
-          flag(tracked.pixel),
-          flag(tracked.links),
-          flag(tracked.mdn),
+          boolToInt(tracked.pixel),
+          boolToInt(tracked.links),
+          boolToInt(tracked.mdn),
         );
       const insert = this.store.stmt(
         "INSERT INTO tracked_recipients (token, tracked_id, email) VALUES (?, ?, ?)",
@@ -120,7 +120,7 @@ export class TrackingStore {
   }
 
   /** One page of tokens in (time, token) order; the last row of a page is where the next one starts. */
-  listTokenPage(since: string, after: TokenTime | null | undefined, limit: number): TokenTime[] {
+  listTokenPage(since: string, after: SentToken | null | undefined, limit: number): SentToken[] {
     return this.store
       .stmt(
         `SELECT r.token, t.sent_at FROM tracked_messages t JOIN tracked_recipients r ON r.tracked_id = t.id
@@ -158,7 +158,7 @@ export class TrackingStore {
           event.at,
           event.approxLocation,
           event.deviceClass,
-          flag(event.isScanner),
+          boolToInt(event.isScanner),
           event.secondsSinceDelivery,
           event.userAgent,
           event.linkUrl,

@@ -35,7 +35,7 @@ export function deriveLegacyAttachmentKeys(dbKeyHex: string): Buffer[] {
 }
 
 /** The bytes of an encrypted file, piece by piece. */
-async function* encrypted(key: Buffer, plain: AsyncIterable<Uint8Array>): AsyncGenerator<Buffer> {
+async function* encryptedChunks(key: Buffer, plain: AsyncIterable<Uint8Array>): AsyncGenerator<Buffer> {
   const nonce = randomBytes(NONCE_LEN);
   const cipher = createCipheriv(CIPHER, key, nonce);
   yield Buffer.concat([ATTACHMENT_MAGIC, nonce]);
@@ -47,7 +47,7 @@ async function* encrypted(key: Buffer, plain: AsyncIterable<Uint8Array>): AsyncG
 export async function writeEncrypted(key: Buffer, path: string, plain: Uint8Array): Promise<void> {
   const partial = partialPath(path);
   try {
-    await pipeline(encrypted(key, inSlices(plain)), createWriteStream(partial));
+    await pipeline(encryptedChunks(key, inSlices(plain)), createWriteStream(partial));
     renameWithRetry(partial, path);
   } catch (error) {
     rmSync(partial, { force: true });
@@ -80,7 +80,7 @@ export function readAttachment({ keys, allowsUnencrypted }: ReadPolicy, path: st
   if (allowsUnencrypted && !isEncryptedFile(path)) return readFile(path);
   return withAnyKey(keys, async (candidate) => {
     const chunks: Buffer[] = [];
-    for await (const chunk of decrypted(candidate, path)) chunks.push(chunk);
+    for await (const chunk of decryptedChunks(candidate, path)) chunks.push(chunk);
     return joinInTurns(chunks);
   });
 }
@@ -89,7 +89,7 @@ export async function encryptFileInPlace(key: Buffer, path: string): Promise<voi
   const before = statSync(path);
   const partial = partialPath(path);
   try {
-    await pipeline(encrypted(key, createReadStream(path)), createWriteStream(partial));
+    await pipeline(encryptedChunks(key, createReadStream(path)), createWriteStream(partial));
     // The file may have been saved again meanwhile; the newer content must win.
     const now = statSync(path);
     if (now.ino === before.ino && now.size === before.size && now.mtimeMs === before.mtimeMs) {
@@ -112,7 +112,7 @@ export async function decryptToFile(
       await pipeline(createReadStream(source), createWriteStream(partial));
     } else {
       await withAnyKey(keys, (candidate) =>
-        pipeline(decrypted(candidate, source), createWriteStream(partial)),
+        pipeline(decryptedChunks(candidate, source), createWriteStream(partial)),
       );
     }
     renameWithRetry(partial, destination);
@@ -135,7 +135,7 @@ async function withAnyKey<T>(keys: readonly Buffer[], work: (key: Buffer) => Pro
 }
 
 /** The content of an encrypted file. It is only verified at the end, and must not be used before then. */
-async function* decrypted(key: Buffer, path: string): AsyncGenerator<Buffer> {
+async function* decryptedChunks(key: Buffer, path: string): AsyncGenerator<Buffer> {
   const nonce = Buffer.alloc(NONCE_LEN);
   const tag = Buffer.alloc(TAG_LEN);
   const file = await open(path, "r");

@@ -32,7 +32,7 @@ export interface Browser {
   process: ChildProcess;
   devTools: DevTools;
   /** Resolves to its exit code; to null when it was killed or could not be started. */
-  ended: Promise<number | null>;
+  exitCode: Promise<number | null>;
   /** The tail of its error output. */
   errorOutput(): string;
 }
@@ -52,7 +52,7 @@ export function startBrowser(options: BrowserOptions): Browser {
   child.stderr!.setEncoding("utf8").on("data", (text: string) => {
     output = (output + text).slice(-ERROR_OUTPUT_LENGTH);
   });
-  const ended = new Promise<number | null>((resolve) => {
+  const exitCode = new Promise<number | null>((resolve) => {
     // Wait one tick, so that its last output has been read.
     child.once("exit", (code) => setImmediate(resolve, code));
     child.once("error", (error) => {
@@ -60,7 +60,7 @@ export function startBrowser(options: BrowserOptions): Browser {
       resolve(null);
     });
   });
-  return { process: child, devTools, ended, errorOutput: () => output };
+  return { process: child, devTools, exitCode, errorOutput: () => output };
 }
 
 /**

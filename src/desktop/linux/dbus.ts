@@ -48,7 +48,7 @@ export const variantValue = (variant: unknown): unknown => (variant as [unknown,
 /** The session's or the system's message bus. Without one, every call fails at once. */
 export class DBus {
   private readonly client: Client | null;
-  private broken: Error | null = null;
+  private failure: Error | null = null;
   private readonly pending = new Set<(error: Error) => void>();
 
   constructor(address: string | undefined) {
@@ -59,7 +59,7 @@ export class DBus {
       this.client.connection.on("end", () => this.fail(new Error("the message bus is gone")));
     } catch (error) {
       this.client = null;
-      this.broken = error as Error;
+      this.failure = error as Error;
     }
   }
 
@@ -72,7 +72,7 @@ export class DBus {
   }
 
   get isUsable(): boolean {
-    return this.broken === null;
+    return this.failure === null;
   }
 
   /** Our own address on the bus. */
@@ -82,7 +82,7 @@ export class DBus {
 
   call(message: Message, timeoutMs = CALL_TIMEOUT_MS): Promise<unknown[]> {
     return new Promise((resolve, reject) => {
-      if (this.broken) return reject(this.broken);
+      if (this.failure) return reject(this.failure);
       const fail = (error: Error) => {
         clearTimeout(timer);
         this.pending.delete(fail);
@@ -102,7 +102,7 @@ export class DBus {
 
   /** Resolves once the bus has registered the subscription. */
   async onSignal(path: string, iface: string, member: string, listener: Listener): Promise<Unsubscribe> {
-    if (this.broken) return () => {};
+    if (this.failure) return () => {};
     const key = this.client!.mangle(path, iface, member);
     this.client!.signals.on(key, listener);
     const rule = `type='signal',path='${path}',interface='${iface}',member='${member}'`;
@@ -114,20 +114,20 @@ export class DBus {
   }
 
   export(path: string, description: BusInterface, implementation: object): void {
-    if (!this.broken) this.client!.exportInterface(implementation, path, description);
+    if (!this.failure) this.client!.exportInterface(implementation, path, description);
   }
 
   emit(path: string, iface: string, member: string, signature = "", body: unknown[] = []): void {
-    if (!this.broken) this.client!.sendSignal(path, iface, member, signature, body);
+    if (!this.failure) this.client!.sendSignal(path, iface, member, signature, body);
   }
 
   close(): void {
-    if (!this.broken) this.client!.connection.end();
+    if (!this.failure) this.client!.connection.end();
     this.fail(new Error("the message bus is closed"));
   }
 
   private fail(error: Error): void {
-    this.broken ??= error;
+    this.failure ??= error;
     for (const fail of [...this.pending]) fail(error);
   }
 }

@@ -84,10 +84,10 @@ export class DevTools {
 
   private read(chunk: Buffer): void {
     let start = 0;
-    for (let rejectCalls = chunk.indexOf(0); rejectCalls >= 0; rejectCalls = chunk.indexOf(0, start)) {
-      const message = Buffer.concat([...this.parts, chunk.subarray(start, rejectCalls)]);
+    for (let messageEnd = chunk.indexOf(0); messageEnd >= 0; messageEnd = chunk.indexOf(0, start)) {
+      const message = Buffer.concat([...this.parts, chunk.subarray(start, messageEnd)]);
       this.parts = [];
-      start = rejectCalls + 1;
+      start = messageEnd + 1;
       this.handleMessage(JSON.parse(message.toString()) as Message);
     }
     if (start < chunk.length) this.parts.push(chunk.subarray(start));

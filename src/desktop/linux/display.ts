@@ -100,25 +100,18 @@ export class Display {
     return (await this.readProperty(window, "_NET_WM_NAME")).toString("utf8");
   }
 
-  setTitle(window: number, readTitle: string): void {
-    this.x.ChangeProperty(
-      0,
-      window,
-      this.atoms._NET_WM_NAME,
-      this.atoms.UTF8_STRING,
-      8,
-      Buffer.from(readTitle),
-    );
+  setTitle(window: number, title: string): void {
+    this.x.ChangeProperty(0, window, this.atoms._NET_WM_NAME, this.atoms.UTF8_STRING, 8, Buffer.from(title));
   }
 
   /** The bytes of a property; none when the window or the property is missing. */
   async readProperty(window: number, name: AtomName): Promise<Buffer> {
     const length = 256 * 1024;
     try {
-      const readProperty = await ask<{ data: Buffer }>((reply) =>
+      const property = await ask<{ data: Buffer }>((reply) =>
         this.x.GetProperty(0, window, this.atoms[name], 0, 0, length, reply),
       );
-      return readProperty.data;
+      return property.data;
     } catch {
       return Buffer.alloc(0);
     }
@@ -169,12 +162,12 @@ export class Display {
   }
 
   activate(window: number): void {
-    this.message(window, "_NET_ACTIVE_WINDOW", [2, 0, 0]);
+    this.sendClientMessage(window, "_NET_ACTIVE_WINDOW", [2, 0, 0]);
   }
 
   minimize(window: number): void {
     const iconic = 3;
-    this.message(window, "WM_CHANGE_STATE", [iconic]);
+    this.sendClientMessage(window, "WM_CHANGE_STATE", [iconic]);
   }
 
   setState(window: number, states: number[]): void {
@@ -254,7 +247,7 @@ export class Display {
     this.x.terminate();
   }
 
-  private message(window: number, type: AtomName, data: number[]): void {
+  private sendClientMessage(window: number, type: AtomName, data: number[]): void {
     this.x.SendClientMessage(this.root, window, this.atoms[type], 32, data);
   }
 }

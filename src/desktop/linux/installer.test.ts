@@ -70,7 +70,7 @@ it("builds an update beside the program, and starts it from then on", async () =
   expect([installed, here].map((place) => isInstalled(ID, place))).toEqual([true, false]);
   writeFileSync(join(here, "package.json"), '{"version":"0.11.0"}');
   expect(newerProgram(ID, here)).toBeNull();
-  installer.start(["--a", "b"]);
+  installer.restartProgram(["--a", "b"]);
   await expect.poll(() => readFileSync(join(folder, "started"), "utf8")).toBe("--a,b");
 
   writeFileSync(join(here, "package.json"), '{"version":"0.9.0"}');

@@ -30,13 +30,13 @@ const BUILD_TIMEOUT_MS = 15 * 60_000;
 export class SourceInstaller implements Installer {
   private readonly program: string;
   private readonly previous: string;
-  private readonly failed: string;
+  private readonly failedUpdateFile: string;
   private readonly staged: string;
 
   constructor(private readonly id: string) {
     this.program = installedProgram(id);
     this.previous = previousProgram(id);
-    this.failed = failedUpdate(id);
+    this.failedUpdateFile = failedUpdate(id);
     this.staged = `${this.program}.next`;
   }
 
@@ -50,7 +50,7 @@ export class SourceInstaller implements Installer {
   private async prepareNow(packagePath: string, version: string, signal: AbortSignal): Promise<void> {
     const { staged } = this;
     if (this.isReady(version)) return;
-    if (existsSync(this.failed) && readFileSync(this.failed, "utf8") === version)
+    if (existsSync(this.failedUpdateFile) && readFileSync(this.failedUpdateFile, "utf8") === version)
       throw new Error("It did not start on this computer");
     await rm(staged, { recursive: true, force: true });
     try {
@@ -75,7 +75,7 @@ export class SourceInstaller implements Installer {
   }
 
   /** Uses the previous version's start script, which can roll the update back. */
-  start(args: readonly string[]): void {
+  restartProgram(args: readonly string[]): void {
     const [node, script] = startCommand([
       this.previous,
       rememberedCheckout(),

@@ -98,7 +98,7 @@ export async function openLinuxDesktop(
   }
 
   const desktop: Desktop = {
-    secrets: new MasterKeyProtector({ name, keyFile: join(dataHome(), id, "protection.key") }),
+    stringProtector: new MasterKeyProtector({ name, keyFile: join(dataHome(), id, "protection.key") }),
     clipboard: automated ? new PrivateClipboard() : new XClipboard(display),
     dialogs,
     notifications: notifications ?? NO_NOTIFICATIONS,
@@ -149,7 +149,7 @@ export async function openLinuxDesktop(
     on: (signal, listener) => signals.on(signal, listener),
     idleSeconds: () => display.idleSeconds,
     isOnline,
-    graphics: async () => (await mainWindow?.graphics()) ?? [],
+    graphicsDevices: async () => (await mainWindow?.graphics()) ?? [],
     browserVersion: async () => (await mainWindow?.browserVersion()) ?? "",
     fork: forkWorker,
 
@@ -161,7 +161,7 @@ export async function openLinuxDesktop(
     },
     async close() {
       await desktop.closeWindows();
-      await notifications?.delivered;
+      await notifications?.lastDelivery;
       (await idleWatch)();
       session.close();
       system.close();

@@ -8,16 +8,16 @@ import { findWindow } from "./findWindow";
 /** The physical key code, which is the same in every layout. */
 const ESCAPE = 9;
 
-type FrameState = "hidden" | "shown" | "minimized";
-type FrameSignals = Pick<WindowEvents, "show" | "hide" | "minimize" | "restore" | "focus" | "blur">;
+type WindowState = "hidden" | "shown" | "minimized";
+type WindowSignals = Pick<WindowEvents, "show" | "hide" | "minimize" | "restore" | "focus" | "blur">;
 
 /**
  * The browser's window, as the window manager sees it. It starts hidden: it is taken off the screen as soon as the
  * browser shows it.
  */
 export class NativeWindow {
-  readonly signals = new Emitter<FrameSignals>();
-  state: FrameState = "hidden";
+  readonly signals = new Emitter<WindowSignals>();
+  state: WindowState = "hidden";
   focused = false;
   private id: number | null = null;
   /** Sent to the window manager, and not in effect yet. A second request sent meanwhile would get lost. */
@@ -171,7 +171,7 @@ export class NativeWindow {
     this.runQueued();
   }
 
-  private change(state: FrameState): void {
+  private change(state: WindowState): void {
     const before = this.state;
     if (state === before) return;
     this.state = state;

@@ -13,7 +13,7 @@ export class BusNotifications implements Notifications {
   /** Keyed by the service's ID. Kept until they close, since a click may come hours later. */
   private readonly shown = new Map<number, Notification>();
   /** Resolves when the service has received the newest notification. */
-  delivered: Promise<unknown> = Promise.resolve();
+  lastDelivery: Promise<unknown> = Promise.resolve();
 
   constructor(
     private readonly bus: DBus,
@@ -39,7 +39,7 @@ export class BusNotifications implements Notifications {
       notification.onFail?.();
       return null;
     });
-    this.delivered = id;
+    this.lastDelivery = id;
     return {
       close: async () => {
         const number = await id;

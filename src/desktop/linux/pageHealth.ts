@@ -55,7 +55,7 @@ export class PageHealth {
     this.options.onLoss(loss);
   }
 
-  private watchForHangs({ devTools, ended }: Browser, session: DevToolsSession): void {
+  private watchForHangs({ devTools, exitCode }: Browser, session: DevToolsSession): void {
     const watchdog = new Watchdog(devTools.browserSession, session, {
       note: () => this.note,
       onUnresponsive: this.options.onUnresponsive,
@@ -66,7 +66,7 @@ export class PageHealth {
       onDelay: this.options.onDelay,
     });
     this.watchdog = watchdog;
-    void ended.then(() => watchdog.stop());
+    void exitCode.then(() => watchdog.stop());
   }
 
   private replacePage(session: DevToolsSession): void {

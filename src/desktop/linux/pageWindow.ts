@@ -12,7 +12,7 @@ export interface PageWindowHost {
 }
 
 /** The browser's print dialog, which it reports as a window. Pages can't open this address. */
-export const PRINT_PREVIEW = "chrome://print/";
+export const PRINT_PREVIEW_URL = "chrome://print/";
 
 /** Connects to the browser's first page. */
 export async function attachPage(tools: DevTools): Promise<{ session: DevToolsSession; targetId: string }> {
@@ -45,7 +45,7 @@ export function refuseNewWindows(
   const judge = ({ type, targetId, url }: { type: string; targetId: string; url: string }) => {
     // A window that has just been created may not have its address yet.
     if (type !== "page" || targetId === own || url === "" || refused.has(targetId)) return;
-    if (url === PRINT_PREVIEW) return;
+    if (url === PRINT_PREVIEW_URL) return;
     refused.add(targetId);
     openUrl(url);
     browserSession.send("Target.closeTarget", { targetId }).catch(() => {});

@@ -21,7 +21,7 @@ export class DevToolsPort implements PagePort {
   constructor(private readonly isPageOurs: () => boolean) {}
 
   /** Whether our page is in the window now. */
-  get connected(): boolean {
+  get isConnected(): boolean {
     return this.context !== null;
   }
 
@@ -74,8 +74,8 @@ export class DevToolsPort implements PagePort {
     await this.call("function (...texts) { nuveloReceive(texts) }", texts);
   }
 
-  async pathOfFile(held: number): Promise<string> {
-    const file = await this.call("function (held) { return nuveloHeldFile(held) }", [held]);
+  async pathOfFile(fileNumber: number): Promise<string> {
+    const file = await this.call("function (held) { return nuveloHeldFile(held) }", [fileNumber]);
     if (!file.objectId) return "";
     const { path } = await this.session!.send("DOM.getFileInfo", { objectId: file.objectId });
     await this.session!.send("Runtime.releaseObject", { objectId: file.objectId });

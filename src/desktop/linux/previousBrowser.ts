@@ -12,10 +12,10 @@ const POLL_MS = 50;
  */
 export async function endPreviousBrowser(profile: string): Promise<void> {
   for (let waited = 0; waited < EXIT_TIMEOUT_MS; waited += POLL_MS) {
-    if (browserOn(profile) === null) return;
+    if (browserPid(profile) === null) return;
     await sleep(POLL_MS);
   }
-  const hanging = browserOn(profile);
+  const hanging = browserPid(profile);
   try {
     if (hanging !== null) process.kill(hanging, "SIGKILL");
   } catch {
@@ -24,7 +24,7 @@ export async function endPreviousBrowser(profile: string): Promise<void> {
 }
 
 /** The browser records "host-pid" in its profile. After a crash, that pid may belong to any process. */
-function browserOn(profile: string): number | null {
+function browserPid(profile: string): number | null {
   try {
     const pid = Number(/\d+$/.exec(readlinkSync(join(profile, "SingletonLock")))?.[0]);
     const command = readFileSync(`/proc/${pid}/cmdline`, "utf8").split("\0");

@@ -50,7 +50,7 @@ export async function interceptRequests(
           )
         : "load";
       // The page may have gone while its request was answered.
-      await reply(session, requestId, found).catch(() => {});
+      await sendReply(session, requestId, found).catch(() => {});
     },
   );
   await Promise.all([
@@ -65,7 +65,7 @@ const addScripts = (frame: DevToolsSession, { isolated, shared }: FrameScripts) 
     frame.send("Page.addScriptToEvaluateOnNewDocument", { source: shared }),
   ]);
 
-async function reply(session: DevToolsSession, requestId: string, found: Reply): Promise<void> {
+async function sendReply(session: DevToolsSession, requestId: string, found: Reply): Promise<void> {
   if (found === "load") await session.send("Fetch.continueRequest", { requestId });
   else if (!found) await session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
   else if ("loadFrom" in found)

@@ -29,8 +29,8 @@ export class MasterKeyProtector implements StringProtector {
   private failure: { error: Error; at: number } | null = null;
 
   constructor(options: { name: string; keyFile: string }) {
-    this.service = secretService(options.name);
-    this.keyStores = [this.service, keyFile(options.keyFile)];
+    this.service = secretServiceStore(options.name);
+    this.keyStores = [this.service, keyFileStore(options.keyFile)];
   }
 
   available(): boolean {
@@ -90,7 +90,7 @@ export class MasterKeyProtector implements StringProtector {
   }
 }
 
-function secretService(name: string): KeyStore {
+function secretServiceStore(name: string): KeyStore {
   return {
     id: "s",
     loadKey(create) {
@@ -116,7 +116,7 @@ function orKeyringClosed<T>(question: () => T): T {
   }
 }
 
-function keyFile(path: string): KeyStore {
+function keyFileStore(path: string): KeyStore {
   return {
     id: "f",
     loadKey(create) {

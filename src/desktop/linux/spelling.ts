@@ -22,12 +22,12 @@ export class SpellChecker implements Spelling {
   constructor(
     threadScript: string,
     private readonly personalDictionary: { list(): string[]; add(word: string): void },
-    private readonly answerLimitMs = REPLY_TIMEOUT_MS,
+    private readonly replyTimeoutMs = REPLY_TIMEOUT_MS,
   ) {
     this.thread = createThreadProxy<SpellingWork>(threadScript);
   }
 
-  available(): readonly string[] {
+  availableLanguages(): readonly string[] {
     return this.languages.map(({ language }) => language);
   }
 
@@ -46,7 +46,7 @@ export class SpellChecker implements Spelling {
       console.warn("[desktop] the spelling checker stopped:", error);
       return null;
     });
-    const words = await Promise.race([found, sleep(this.answerLimitMs, null, { ref: false })]);
+    const words = await Promise.race([found, sleep(this.replyTimeoutMs, null, { ref: false })]);
     return words && sortBySimilarity(word, words);
   }
 }

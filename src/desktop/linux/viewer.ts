@@ -8,7 +8,7 @@ import { NativeWindow } from "./nativeWindow";
 import {
   attachPage,
   type PageWindowHost,
-  PRINT_PREVIEW,
+  PRINT_PREVIEW_URL,
   paintBackground,
   refuseNewWindows,
 } from "./pageWindow";
@@ -53,7 +53,7 @@ export class ViewerWindow implements SecondaryWindow {
       size: { width: options.width, height: options.height },
       proxy: NOWHERE,
     });
-    void this.browser.ended.then(() => this.closed());
+    void this.browser.exitCode.then(() => this.closed());
     this.load().catch((error) => {
       if (!this.destroyed) console.error("[desktop] the viewer does not open:", error);
     });
@@ -89,7 +89,7 @@ export class ViewerWindow implements SecondaryWindow {
     ]);
     await session.send("Page.enable");
     await interceptRequests(this.browser.devTools, session, async ({ url, resourceType }) => {
-      if (url === this.address) return answer("application/pdf", readFileSync(this.options.path));
+      if (url === this.address) return okResponse("application/pdf", readFileSync(this.options.path));
       if (resourceType === "Document") this.host.openUrl(url);
       return null;
     });
@@ -102,7 +102,7 @@ export class ViewerWindow implements SecondaryWindow {
     const { browserSession } = this.browser.devTools;
     let dialog: string | null = null;
     browserSession.on("Target.targetInfoChanged", ({ targetInfo: { url, targetId } }) => {
-      if (url !== PRINT_PREVIEW) return;
+      if (url !== PRINT_PREVIEW_URL) return;
       dialog = targetId;
       this.nativeWindow.catchEscape(false);
     });
@@ -120,7 +120,7 @@ export class ViewerWindow implements SecondaryWindow {
   }
 }
 
-function answer(type: string, body: Buffer): PageResponse {
+function okResponse(type: string, body: Buffer): PageResponse {
   return {
     status: 200,
     headers: { "content-type": type, "cache-control": "no-store", "x-content-type-options": "nosniff" },

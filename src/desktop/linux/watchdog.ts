@@ -117,7 +117,7 @@ export class Watchdog {
     this.hasNews = false;
     this.isWaiting = true;
     // An error counts as an answer too: the page is navigating away or has crashed.
-    const answered = () => this.answered();
+    const answered = () => this.onAnswer();
     this.page.send("Runtime.evaluate", { expression: PING, awaitPromise: true }).then(answered, answered);
     this.browser.send("SystemInfo.getProcessInfo").then(
       ({ processInfo }) => {
@@ -129,7 +129,7 @@ export class Watchdog {
     );
   }
 
-  private answered(): void {
+  private onAnswer(): void {
     this.isWaiting = false;
     if (this.delay) {
       const busyMs = Math.max(0, ...this.threads.map((thread) => thread.busyMs));

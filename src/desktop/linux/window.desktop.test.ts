@@ -140,7 +140,7 @@ beforeAll(async () => {
     id: "nuvelo-mail",
     userData: join(folder, "data"),
     crashDumps: join(folder, "crashes"),
-    page: join(folder, "page"),
+    pageFolder: join(folder, "page"),
     icon: { ...readIcon(iconFile), file: iconFile },
     spellingThread: join(import.meta.dirname, "../../../dist/core/spellingThread.mjs"),
     dictionaries: join(import.meta.dirname, "../../../resources/dictionaries"),
@@ -162,7 +162,7 @@ beforeAll(async () => {
     },
   };
   // Simulates a browser that starts faster than the rest of the program and already shows its window.
-  pageServer = new PageServer(options.page);
+  pageServer = new PageServer(options.pageFolder);
   await pageServer.start();
   const browser = startMainBrowser(options, WINDOW, pageServer);
   await eventually(isOnScreen);

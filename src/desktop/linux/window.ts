@@ -203,7 +203,7 @@ export class BrowserWindow implements MainWindow {
     const browser = this.host.startBrowser();
     this.browser = browser;
     if (this.wantsShown) nativeWindow.show();
-    void browser.ended.then((code) => this.onBrowserExit(browser, code));
+    void browser.exitCode.then((code) => this.onBrowserExit(browser, code));
     this.setUpPage(browser).catch((error) => {
       if (!this.destroyed) console.error("[desktop] the page does not load:", error);
     });
@@ -235,7 +235,7 @@ export class BrowserWindow implements MainWindow {
   }
 
   private async onPageLoaded(session: DevToolsSession): Promise<void> {
-    if (!this.pagePort.connected) return this.loadPageFromCore(session);
+    if (!this.pagePort.isConnected) return this.loadPageFromCore(session);
     // A page may ask before its window closes only if the user has clicked or typed in it. This counts as a click.
     await session.send("Runtime.evaluate", { expression: "0", userGesture: true });
     await session.send("Runtime.evaluate", {

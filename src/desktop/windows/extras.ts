@@ -39,7 +39,7 @@ export function windowsExtras(helloScript: string | undefined, query = queryRegi
       ]);
       return { allOff, appOff };
     },
-    notificationSettings: "ms-settings:notifications",
+    notificationSettingsUrl: "ms-settings:notifications",
     userCheck: helloScript ? new WindowsHello(helloScript, process.env.SystemRoot || "C:\\Windows") : null,
   };
 }

@@ -54,7 +54,7 @@ it("an account whose password has changed takes the new one and keeps its mail",
 
 it("doesn't ask the user to add an account again while the keyring is locked", async () => {
   const program = new TestEngine();
-  program.desktop.secrets.decrypt = () => {
+  program.desktop.stringProtector.decrypt = () => {
     throw new Refusal("keyring-closed");
   };
   const server = { host: "127.0.0.1", port: 9, secure: false };

@@ -57,8 +57,8 @@ function addAccount(context: EngineContext, input: AccountInput): Account {
 }
 
 /** Its last sync failed, or a letter can't be sent. */
-const hasError = ({ statuses }: EngineContext, { id, lastSyncError }: Account): boolean =>
-  Boolean(lastSyncError ?? statuses.get(id)?.error);
+const hasError = ({ syncStatuses }: EngineContext, { id, lastSyncError }: Account): boolean =>
+  Boolean(lastSyncError ?? syncStatuses.get(id)?.error);
 
 /** Adds the account that the user signs in to on the provider's own page. */
 async function signIn(context: EngineContext, provider: OAuthProvider): Promise<Account> {
@@ -93,7 +93,7 @@ async function removeAccount(context: EngineContext, id: string): Promise<void> 
     context.notifyServices("onAccountRemoving", account);
     store.beginAccountRemoval(id);
   }
-  context.statuses.delete(id);
+  context.syncStatuses.delete(id);
   context.emit("accounts:changed", {});
   if (account) await finishRemoval(context, account);
 }

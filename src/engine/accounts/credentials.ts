@@ -18,6 +18,7 @@ export function serversOf(account: Pick<Account, "provider"> & Servers): Servers
   return account.provider === "imap" ? account : PROVIDER_SERVERS[account.provider];
 }
 
+/** Creates a client for the account's mail servers. */
 export function providerFor(context: EngineContext, account: Account): ImapSmtpProvider {
   const { imap, smtp } = serversOf(account);
   if (!imap || !smtp) throw new Error(`Account ${account.email} has no server settings`);
@@ -62,12 +63,12 @@ async function credentialsFor({ secrets, deps }: EngineContext, account: Account
   const user = account.email;
   if (account.authKind === "password") {
     const password = secrets.get(account.secretRef);
-    if (!password) throw whyMissing(secrets, account, "Password missing — re-add the account.");
+    if (!password) throw missingSecretError(secrets, account, "Password missing — re-add the account.");
     return { kind: "password", user, password };
   }
   let tokens = secrets.getJson<OAuthTokens>(account.secretRef);
   if (!tokens || account.provider === "imap")
-    throw whyMissing(secrets, account, "Sign-in expired — re-add the account.");
+    throw missingSecretError(secrets, account, "Sign-in expired — re-add the account.");
   if (tokens.expiresAt < Date.now() + REFRESH_AHEAD_MS) {
     const client = deps.oauthClients?.[account.provider];
     const renewed = await refreshAccessToken(account.provider, client, tokens.refreshToken, "mail");
@@ -79,7 +80,7 @@ async function credentialsFor({ secrets, deps }: EngineContext, account: Account
 }
 
 /** A locked keyring is no reason to ask the user to add the account again. */
-function whyMissing(secrets: SecretStore, { secretRef }: Account, otherwise: string): Error {
+function missingSecretError(secrets: SecretStore, { secretRef }: Account, otherwise: string): Error {
   const secret = secrets.read(secretRef);
   const isClosed = secret.state === "unreadable" && secret.isKeyringLocked;
   return isClosed ? new Refusal("keyring-closed") : new Error(otherwise);

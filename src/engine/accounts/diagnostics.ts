@@ -16,7 +16,7 @@ export interface AccountDiagnostics {
   folders: { total: number; roles: FolderRole[] };
 }
 
-export function diagnosticAccounts({ store, workers, statuses }: EngineContext): AccountDiagnostics[] {
+export function diagnosticAccounts({ store, workers, syncStatuses }: EngineContext): AccountDiagnostics[] {
   return store.listAccounts().map((account) => {
     const folders = store.listFolders(account.id);
     const roles = new Set(folders.map(({ role }) => role).filter((role) => role && role !== "custom"));
@@ -25,7 +25,7 @@ export function diagnosticAccounts({ store, workers, statuses }: EngineContext):
       auth: account.authKind,
       preset: presetOf(account),
       caps: workers.get(account.id)?.capabilityFlags() ?? null,
-      sync: statuses.get(account.id) ?? null,
+      sync: syncStatuses.get(account.id) ?? null,
       outbox: store
         .listOutbox(account.id)
         .map(({ kind, attempts, lastError }) => ({ kind, attempts, lastError })),

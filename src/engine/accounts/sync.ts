@@ -1,7 +1,7 @@
 import type { EngineContext } from "../context";
 import type { Feature } from "../feature";
 
-export function syncFeature({ store, workers, statuses }: EngineContext) {
+export function syncFeature({ store, workers, syncStatuses }: EngineContext) {
   return {
     requests: {
       sync: {
@@ -10,7 +10,7 @@ export function syncFeature({ store, workers, statuses }: EngineContext) {
           await Promise.all(
             asked.map(async ([id, worker]) => {
               // A sign-in that was refused is tried again only after a while, unless the account is woken.
-              if (statuses.get(id)?.code === "auth") await worker.wake();
+              if (syncStatuses.get(id)?.code === "auth") await worker.wake();
               await worker.syncNow();
             }),
           );
@@ -24,7 +24,7 @@ export function syncFeature({ store, workers, statuses }: EngineContext) {
                 pending: store.countOutbox(id),
                 lastSyncAt,
               };
-              return [id, statuses.get(id) ?? unseen];
+              return [id, syncStatuses.get(id) ?? unseen];
             }),
           ),
       },

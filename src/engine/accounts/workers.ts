@@ -30,7 +30,7 @@ export async function startWorker(context: EngineContext, account: Account): Pro
   });
   workers.set(account.id, worker);
   worker.start().catch((error: Error) => {
-    context.setStatus(account.id, { syncing: false, error: error.message, pending: 0 });
+    context.setSyncStatus(account.id, { syncing: false, error: error.message, pending: 0 });
   });
 }
 
@@ -46,7 +46,7 @@ function eventsOf(context: EngineContext): SyncWorkerEvents {
       }
     },
     onNewMail: (accountId, messages) => context.notifyServices("onNewMail", accountId, messages),
-    onDraftCopiesGone: (accountId, copies) =>
+    onDraftCopiesDeleted: (accountId, copies) =>
       context.notifyServices("onDraftCopiesDeleted", accountId, copies),
     onCategoryChanged: (accountId, changes) => context.notifyServices("onTabsReassigned", accountId, changes),
     onTrackingChanged: (tracked, recipient) =>
@@ -54,7 +54,7 @@ function eventsOf(context: EngineContext): SyncWorkerEvents {
     onSent: (accountId, part) => context.notifyServices("onSent", accountId, part),
     onSendRejected: (accountId, rejection) => context.notifyServices("onSendRejected", accountId, rejection),
     onSendPartial: (accountId, partial) => context.notifyServices("onSendPartial", accountId, partial),
-    onStatus: (accountId, report) => context.setStatus(accountId, report),
+    onStatus: (accountId, report) => context.setSyncStatus(accountId, report),
     onChangeFailed: (accountId, failure) => emit("delete:failed", { accountId, ...failure }),
   };
 }

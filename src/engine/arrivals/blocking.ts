@@ -17,7 +17,7 @@ import type { EngineContext, EngineService } from "../context";
 import type { Feature } from "../feature";
 import { idsOf } from "../mail/affectedMail";
 import { moveTo } from "../mail/changeMail";
-import { Steps } from "../mail/steps";
+import { StepRunner } from "../mail/stepRunner";
 import { ViewCopies } from "../mail/viewCopies";
 import type { Inverse } from "../undoStack";
 
@@ -140,7 +140,7 @@ export class Blocking implements EngineService {
   private async toTrash(mail: MessageRef[]): Promise<Inverse> {
     const { context } = this;
     const inverses: Inverse[] = [];
-    const steps = new Steps(context);
+    const steps = new StepRunner(context);
     const copies = new ViewCopies(context, { kind: "trash" }, idsOf(mail));
     for (const [accountId, group] of groupBy(mail, (message) => message.accountId)) {
       const trash = context.store.findFolderByRole(accountId, "trash");

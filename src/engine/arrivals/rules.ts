@@ -10,11 +10,11 @@ import { isAccountWide } from "../../providers/imap/worker/errorKinds";
 import type { EngineContext, EngineService } from "../context";
 import type { Feature } from "../feature";
 import { ActionLog } from "../mail/actionLog";
-import { idsOf, movedItem } from "../mail/affectedMail";
+import { idsOf, toMovedItem } from "../mail/affectedMail";
 import { putInTab } from "../mail/categories";
 import { applyFlags, moveMail, moveTo } from "../mail/changeMail";
 import { changeLabels } from "../mail/labels";
-import { Steps } from "../mail/steps";
+import { StepRunner } from "../mail/stepRunner";
 
 const RUN_NOW_MAX = 500;
 
@@ -75,7 +75,7 @@ export class Rules implements EngineService {
       rules,
       before.map((message) => ({ message, bodyText: texts?.get(message.id) ?? null })),
     );
-    const steps = new Steps(this.context);
+    const steps = new StepRunner(this.context);
     await this.carryOut(plan, steps).finally(() => steps.flush());
     const moved = before.flatMap((origin) => this.movedByRule(origin, plan, includeTabMoves) ?? []);
     return { matched: plan.size, moved };
@@ -104,7 +104,7 @@ export class Rules implements EngineService {
   }
 
   /** Moves come last, so that the server gets all other changes while the mail is still in its old folder. */
-  private async carryOut(plan: RulePlan, steps: Steps): Promise<void> {
+  private async carryOut(plan: RulePlan, steps: StepRunner): Promise<void> {
     const { context } = this;
     const { store } = context;
     const entries = [...plan];
@@ -153,11 +153,11 @@ export class Rules implements EngineService {
     if (!message) return null;
     if (own.move && message.folderId !== origin.folderId) {
       const { id, name, role } = store.getFolder(message.folderId)!;
-      return { origin, rule: own.moveRule, item: { ...movedItem(message), toFolder: { id, name, role } } };
+      return { origin, rule: own.moveRule, item: { ...toMovedItem(message), toFolder: { id, name, role } } };
     }
     if (includeTabMoves && own.category && message.category !== origin.category) {
       const tabs = { fromCategory: origin.category, toCategory: message.category };
-      return { origin, rule: own.categoryRule, item: { ...movedItem(message), ...tabs } };
+      return { origin, rule: own.categoryRule, item: { ...toMovedItem(message), ...tabs } };
     }
     return null;
   }

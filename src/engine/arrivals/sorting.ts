@@ -2,7 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { Handlers } from "../../bridge/contract";
 import type { Account } from "../../common/records/accounts";
 import { type CategoryCounts, INBOX_CATEGORIES, type SortingState } from "../../common/records/categories";
-import { zeroCounts } from "../../core/categories/categoryCounts";
+import { zeroCategoryCounts } from "../../core/categories/categoryCounts";
 import { clearSortedMarker, sortAccount, sortedMarker } from "../../core/categories/firstSorting";
 import { type EngineContext, type EngineService, inBackground } from "../context";
 import type { Feature } from "../feature";
@@ -30,7 +30,7 @@ export class Sorting implements EngineService {
     phase: "idle",
     done: 0,
     total: 0,
-    counts: zeroCounts(),
+    counts: zeroCategoryCounts(),
     screen: false,
     summary: null,
   };
@@ -43,7 +43,7 @@ export class Sorting implements EngineService {
   private isInBackground = false;
   private lastEventAt = 0;
   /** Totals for the accounts that the current run has finished. */
-  private finished = { total: 0, counts: zeroCounts() };
+  private finished = { total: 0, counts: zeroCategoryCounts() };
 
   constructor(private readonly context: EngineContext) {}
 
@@ -95,7 +95,7 @@ export class Sorting implements EngineService {
     if (this.isRunning || this.isStopped) return;
     this.isRunning = true;
     this.isInBackground = false;
-    this.finished = { total: 0, counts: zeroCounts() };
+    this.finished = { total: 0, counts: zeroCategoryCounts() };
     let sorted = 0;
     try {
       for (let next = this.queue[0]; next && !this.isStopped; next = this.queue[0]) {

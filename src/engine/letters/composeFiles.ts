@@ -35,7 +35,7 @@ export class ComposeFiles implements EngineService {
   }
 
   start(): void {
-    inBackground(() => this.sweep());
+    inBackground(() => this.deleteUnusedFolders());
   }
 
   async saveImage(filename: string, mimeType: string, bytes: Uint8Array): Promise<DraftAttachment> {
@@ -85,7 +85,7 @@ export class ComposeFiles implements EngineService {
   }
 
   /** Removes the folders that no stored draft refers to any more; when in doubt, a folder stays. */
-  async sweep(): Promise<void> {
+  async deleteUnusedFolders(): Promise<void> {
     const names = await readdir(this.folder).catch(() => []);
     if (names.length === 0) return;
     const { store, deps } = this.context;

@@ -86,16 +86,16 @@ export class Drafts implements EngineService {
       return draft;
     }
     const isNew = !this.context.store.getDraftMetadata(draft.id);
-    const saved = this.put(draft);
+    const saved = this.saveLocally(draft);
     if (!saved.remoteDraftId && (push || isNew)) this.refreshDraftList(saved.accountId);
 
-    if (copy && (push || this.copies.isDue(draft.id)) && hasContent(saved))
+    if (copy && (push || this.copies.isUploadDue(draft.id)) && hasContent(saved))
       await this.copies.queueUpload(saved, pictures);
     return saved;
   }
 
   /** Stores a draft as it is. A draft that is to be encrypted keeps no readable copy on the server. */
-  put(draft: Draft): Draft {
+  saveLocally(draft: Draft): Draft {
     const { store } = this.context;
     if (!store.getAccount(draft.accountId)) throw new Refusal(ACCOUNT_GONE);
     // The worker records the ID of the server's copy, usually after the composer has read the draft.

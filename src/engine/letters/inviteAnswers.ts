@@ -1,6 +1,6 @@
 import { answerKey, parseICalendar } from "../../common/calendar/parseICalendar";
 import type { InviteResponse } from "../../common/records/calendar";
-import type { SentBatch } from "../../common/records/sync";
+import type { SentPart } from "../../common/records/sync";
 import type { EngineContext, EngineService } from "../context";
 import type { LetterStates } from "./letterStates";
 
@@ -17,7 +17,7 @@ export class InviteAnswers implements EngineService {
   /** `uid` is the event's `answerKey`. */
   latest(accountId: string, uid: string): InviteResponse | null {
     let latest = this.context.store.getInviteResponse(accountId, uid);
-    for (const draftId of this.states.beingSent) {
+    for (const draftId of this.states.beingSentIds) {
       const answer = this.answerIn(draftId);
       const isOfMeeting = answer?.accountId === accountId && answer.uid === uid;
       if (isOfMeeting && answer.respondedAt >= (latest?.respondedAt ?? "")) latest = answer;
@@ -25,7 +25,7 @@ export class InviteAnswers implements EngineService {
     return latest;
   }
 
-  onSent(_accountId: string, { draftId }: SentBatch): void {
+  onSent(_accountId: string, { draftId }: SentPart): void {
     const answer = draftId ? this.answerIn(draftId) : null;
     if (answer) this.context.store.setInviteResponse(answer);
   }

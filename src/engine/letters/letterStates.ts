@@ -70,12 +70,12 @@ export class LetterStates {
   }
 
   /** Letters that are being sent, or have been sent since the program started. */
-  get beingSent(): string[] {
+  get beingSentIds(): string[] {
     return [...this.progress.keys()].filter((id) => this.isBeingSent(id));
   }
 
   /** The list's marker for a letter that is still to be sent. */
-  outgoing({ id, sendAt }: Pick<DraftMetadata, "id" | "sendAt">): Outgoing | undefined {
+  outgoingMarker({ id, sendAt }: Pick<DraftMetadata, "id" | "sendAt">): Outgoing | undefined {
     if (this.isBeingSent(id)) return { at: null };
     return sendAt ? { at: sendAt } : undefined;
   }
@@ -103,7 +103,7 @@ export class LetterStates {
   }
 
   /** One function per letter, which ends its undo time at once. */
-  get countdowns(): (() => Promise<void>)[] {
+  get countdownCallbacks(): (() => Promise<void>)[] {
     return [...this.progress.values()].flatMap(({ end }) => end ?? []);
   }
 
@@ -119,8 +119,8 @@ export class LetterStates {
     return [...this.open];
   }
 
-  /** Returns the letters that were open until now. */
-  setOpen(ids: readonly string[]): string[] {
+  /** Returns the letters that have just been closed. */
+  setOpenLetters(ids: readonly string[]): string[] {
     const before = this.open;
     this.open = new Set(ids);
     return [...before].filter((id) => !this.open.has(id));

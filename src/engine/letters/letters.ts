@@ -23,7 +23,7 @@ export function lettersFeature(context: EngineContext, tracking: ReadTracking) {
     (account) => serversOf(account).smtp ?? null,
     (accountId, limit) => context.emit("compose:limit", { accountId, limit }),
   );
-  const limits: EngineService = {
+  const sizeLimitService: EngineService = {
     onAccountAdded: ({ id }) => void sizeLimits.refresh(id),
     onAccountRemoved: (id) => sizeLimits.forget(id),
   };
@@ -37,7 +37,17 @@ export function lettersFeature(context: EngineContext, tracking: ReadTracking) {
   const answers = new InviteAnswers(context, states);
   const whileLocked = new SavingWhileLocked(context, states);
   const feature = {
-    services: [limits, files, drafts, drafts.otherDevices, sending, scheduled, reports, answers, whileLocked],
+    services: [
+      sizeLimitService,
+      files,
+      drafts,
+      drafts.otherDevices,
+      sending,
+      scheduled,
+      reports,
+      answers,
+      whileLocked,
+    ],
     requests: {
       compose: composeRequests(context, {
         states,

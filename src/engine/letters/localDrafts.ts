@@ -19,10 +19,10 @@ export const localDraftId = (messageId: string) =>
 
 export interface DeletedLetters {
   /** Ordinary messages, and the letters' copies on the server. */
-  messages: MessageSummary[];
+  remainingMessages: MessageSummary[];
   undo: Inverse[];
   /** How many letters were kept because they are being sent. */
-  beingSent: number;
+  beingSentCount: number;
 }
 
 /**
@@ -39,7 +39,7 @@ export class LocalDrafts {
   ) {}
 
   /** A page of the store's list with the drafts that belong between its rows. */
-  merge(query: MessageQuery, page: MessageSummary[]): MessageSummary[] {
+  mergeIntoPage(query: MessageQuery, page: MessageSummary[]): MessageSummary[] {
     const { store } = this.context;
     const inDrafts = query.folderId
       ? store.getFolder(query.folderId)?.role === "drafts"
@@ -96,32 +96,32 @@ export class LocalDrafts {
    */
   deleteLetters(ids: readonly string[]): DeletedLetters {
     const undo: Inverse[] = [];
-    let beingSent = 0;
+    let beingSentCount = 0;
     const take = (id: string, deletion: () => Inverse | null) => {
       const isAllowed = this.states.allows(id, "discard");
       const inverse = isAllowed ? deletion() : null;
       if (inverse) undo.push(inverse);
-      if (!isAllowed) beingSent++;
+      if (!isAllowed) beingSentCount++;
       return isAllowed;
     };
     for (const id of ids.map(localDraftId)) if (id) take(id, () => this.drafts.discard(id));
-    const messages = this.context.store.getMessages(ids).filter((message) => {
+    const remainingMessages = this.context.store.getMessages(ids).filter((message) => {
       const id = this.letterBehind(message)?.id;
       return !id || take(id, () => this.drafts.discardLocally(id));
     });
-    return { messages, undo, beingSent };
+    return { remainingMessages, undo, beingSentCount };
   }
 
   /** Separates messages from letters. Letters are only counted, since they stay in Drafts until they are sent. */
-  separateLetters(ids: readonly string[]): { messages: MessageSummary[]; letters: number } {
+  separateLetters(ids: readonly string[]): { messages: MessageSummary[]; letterCount: number } {
     const found = this.context.store.getMessages(ids);
     const messages = found.filter((message) => !this.letterBehind(message));
-    const letters = ids.filter(localDraftId).length + found.length - messages.length;
-    return { messages, letters };
+    const letterCount = ids.filter(localDraftId).length + found.length - messages.length;
+    return { messages, letterCount };
   }
 
   /** The content of a letter whose server copy is missing, or is older than the version being sent. */
-  async content(messageId: string, withHeavyFormatting: boolean): Promise<MessageContent | null> {
+  async getContent(messageId: string, withHeavyFormatting: boolean): Promise<MessageContent | null> {
     const { store } = this.context;
     const message = store.getMessage(messageId);
     const id = message ? this.letterBehind(message)?.id : localDraftId(messageId);
@@ -135,7 +135,7 @@ export class LocalDrafts {
     return { body: withHeavyFormatting ? body : withoutHangingHtml(store, body), attachments };
   }
 
-  conversation(messageId: string): Conversation {
+  getConversation(messageId: string): Conversation {
     const row = this.getMessageOrDraft(messageId);
     if (!row) return { thread: null, messages: [] };
     const { threadId: id, accountId, subject, date: lastDate, to: participants } = row;
@@ -161,7 +161,7 @@ export class LocalDrafts {
 
   private rowOf(metadata: DraftMetadata): MessageSummary | null {
     const row = this.rowAsSaved(metadata);
-    const outgoing = this.states.outgoing(metadata);
+    const outgoing = this.states.outgoingMarker(metadata);
     return row && outgoing ? { ...row, outgoing } : row;
   }
 

@@ -60,6 +60,7 @@ export function newDraft(
   };
 }
 
+/** Creates a reply to a message, or a letter that forwards it. */
 export async function quoteFor(
   context: EngineContext,
   files: ComposeFiles,
@@ -250,7 +251,7 @@ async function copyAttachments(
     const stored = (await ensureLocal(context, id))?.localPath;
     if (!stored) throw new Error(`${filename} could not be downloaded`);
     // File names are readable in the data folder. Keep the extension, which identifies pictures.
-    const storedName = context.store.arrivedEncrypted(messageId) ? `file${extname(filename)}` : filename;
+    const storedName = context.store.hasArrivedEncrypted(messageId) ? `file${extname(filename)}` : filename;
     const path = await files.saveEncrypted(storedName, await context.deps.vault.readBytes(stored));
     copies.push({ filename, mimeType, path, size });
   }

@@ -8,7 +8,7 @@ import type { EngineContext } from "../context";
 import { DATA_URL_BYTES_MAX } from "../mail/attachments";
 import { sniffImageMime } from "./imageType";
 
-async function pickedFile(path: string): Promise<PickedFile> {
+async function describePickedFile(path: string): Promise<PickedFile> {
   const filename = basename(path);
   const mimeType = mimeTypeOfFile(filename);
   const size = await stat(path).then(
@@ -18,7 +18,7 @@ async function pickedFile(path: string): Promise<PickedFile> {
   return size === null ? { filename, mimeType, path } : { filename, mimeType, path, size };
 }
 
-async function pickedImage(path: string): Promise<PickedImage> {
+async function readPickedImage(path: string): Promise<PickedImage> {
   if ((await stat(path)).size > DATA_URL_BYTES_MAX) return { error: "too-big" };
   const bytes = await readFile(path);
   const type = sniffImageMime(bytes);
@@ -30,13 +30,13 @@ export function filePickers(context: EngineContext): Pick<Handlers["compose"], "
   return {
     async pickFiles() {
       const paths = await dialogs.openFiles({ title: context.translate("compose.attach"), multiple: true });
-      return Promise.all(paths.map(pickedFile));
+      return Promise.all(paths.map(describePickedFile));
     },
     async pickImage() {
       const extensions = ["png", "jpg", "jpeg", "gif", "webp", "bmp", "svg"];
       const filters = [{ name: "Images", extensions }];
       const [path] = await dialogs.openFiles({ title: context.translate("editor.image"), filters });
-      return path ? pickedImage(path) : null;
+      return path ? readPickedImage(path) : null;
     },
   };
 }

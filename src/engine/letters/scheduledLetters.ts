@@ -25,8 +25,8 @@ export class ScheduledLetters implements EngineService {
   }
 
   /** Sets the letters that are open in the window. One that fell due while open is sent when it closes. */
-  async setOpen(ids: readonly string[]): Promise<void> {
-    for (const id of this.states.setOpen(ids)) await this.sendIfDue(id, true);
+  async setOpenLetters(ids: readonly string[]): Promise<void> {
+    for (const id of this.states.setOpenLetters(ids)) await this.sendIfDue(id, true);
   }
 
   private async sendIfDue(id: string, wasOpen = false): Promise<void> {

@@ -1,10 +1,10 @@
 import { domainOfEmail } from "../../common/addresses";
-import { codeOf } from "../../common/codedError";
+import { codeAndDetailOf } from "../../common/codedError";
 import { errorText, firstLine } from "../../common/errors";
 import { failureText } from "../../common/i18n/failureText";
 import { formatSize } from "../../common/messageSize";
 import type { Draft, SendErrorNote } from "../../common/records/drafts";
-import type { SendPartial, SendRejection, SentBatch, SizeLimit } from "../../common/records/sync";
+import type { SendPartial, SendRejection, SentPart, SizeLimit } from "../../common/records/sync";
 import { nowIso } from "../../core/ids";
 import type { EngineContext, EngineService } from "../context";
 import type { ToastTarget } from "../toaster";
@@ -34,7 +34,7 @@ export class SendReports implements EngineService {
       draftId: draft.id,
       subject: draft.subject,
       error,
-      ...codeOf(failure),
+      ...codeAndDetailOf(failure),
     });
     const reason = failureText((key, values) => this.context.translate(key, values), failure) ?? error;
     const body = this.context.translate("send.failed", {
@@ -45,7 +45,7 @@ export class SendReports implements EngineService {
   }
 
   /** "Sent" is only reported once the server has accepted the mail. */
-  onSent(accountId: string, { draftId }: SentBatch): void {
+  onSent(accountId: string, { draftId }: SentPart): void {
     if (draftId) this.context.emit("send:sent", { draftId, accountId });
   }
 

@@ -2,7 +2,7 @@ import type { DraftPictures } from "../../common/draftPictures";
 import { sendingIdentity } from "../../common/identities";
 import type { Account } from "../../common/records/accounts";
 import type { Draft } from "../../common/records/drafts";
-import type { TokenTime, TrackedMessage } from "../../common/records/tracking";
+import type { SentToken, TrackedMessage } from "../../common/records/tracking";
 import { nowIso } from "../../core/ids";
 import { processInTurns } from "../../core/turns";
 import { cancelQueuedSend, enqueueSend } from "../../providers/imap/enqueueSend";
@@ -32,7 +32,7 @@ interface SendHook {
 export interface ReadTracking {
   /** Whether the tracking service has given this installation its key. */
   readonly isReady: boolean;
-  register(tokens: readonly TokenTime[]): void;
+  register(tokens: readonly SentToken[]): void;
 }
 
 /** A draft and the pictures that its text refers to instead of embedding them. */
@@ -83,7 +83,7 @@ export class Sending implements EngineService {
 
     const isScheduled = input.sendAt !== null && input.sendAt > nowIso();
     const sendAt = isScheduled ? input.sendAt : null;
-    const draft = this.drafts.put({ ...input, sendError: null, sendAt });
+    const draft = this.drafts.saveLocally({ ...input, sendError: null, sendAt });
     this.states.clear(draft.id);
     if (!isScheduled) return { undoUntil: await this.countDown({ draft, pictures }) };
     this.drafts.refreshDraftList(draft.accountId);
@@ -126,7 +126,7 @@ export class Sending implements EngineService {
     this.states.set(draft.id, { state: "building" });
     try {
       // It can't be undone any more: if the program quits now, the next start sends it.
-      this.drafts.put({ ...draft, sendAt: nowIso() });
+      this.drafts.saveLocally({ ...draft, sendAt: nowIso() });
       await this.queue(draft, await this.build(letter, account));
     } catch (error) {
       if (error instanceof HookNotReady) return this.postpone(draft);
@@ -145,7 +145,7 @@ export class Sending implements EngineService {
   /** Marks the letter as due, so that it is sent as soon as possible, even after a restart. */
   private postpone(draft: Draft): void {
     this.states.clear(draft.id);
-    this.drafts.put({ ...draft, sendAt: draft.sendAt ?? nowIso() });
+    this.drafts.saveLocally({ ...draft, sendAt: draft.sendAt ?? nowIso() });
     this.drafts.refreshDraftList(draft.accountId);
   }
 
@@ -161,7 +161,7 @@ export class Sending implements EngineService {
   private returnToDrafts(draft: Draft): void {
     this.states.clear(draft.id);
     if (!this.context.store.getAccount(draft.accountId)) return;
-    this.drafts.put({ ...draft, sendAt: null });
+    this.drafts.saveLocally({ ...draft, sendAt: null });
     this.drafts.refreshDraftList(draft.accountId);
   }
 
@@ -199,7 +199,7 @@ export class Sending implements EngineService {
     await enqueueSend(store, job, () => {
       if (tracked) this.track(tracked);
       this.drafts.copies.cancelQueued(draft);
-      this.drafts.put({ ...draft, sendAt: null });
+      this.drafts.saveLocally({ ...draft, sendAt: null });
     });
     this.states.set(draft.id, { state: "queued" });
   }
@@ -234,7 +234,7 @@ export class Sending implements EngineService {
     }
     this.states.clear(draftId);
     const draft = store.getDraftWithoutPictures(draftId);
-    if (draft) this.drafts.put({ ...draft, sendAt: null });
+    if (draft) this.drafts.saveLocally({ ...draft, sendAt: null });
     if (draft) this.drafts.refreshDraftList(draft.accountId);
     return true;
   }
@@ -249,7 +249,7 @@ export class Sending implements EngineService {
   /** Sends all waiting letters to the outbox now, since that survives a restart. */
   async sendPendingNow(): Promise<void> {
     // All at once: each is marked as due before any of them is built.
-    await Promise.all(this.states.countdowns.map((end) => end()));
+    await Promise.all(this.states.countdownCallbacks.map((end) => end()));
     await Promise.allSettled(this.work);
   }
 

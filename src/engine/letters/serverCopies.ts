@@ -27,7 +27,7 @@ export class ServerCopies {
     private readonly states: LetterStates,
   ) {}
 
-  isDue(draftId: string): boolean {
+  isUploadDue(draftId: string): boolean {
     return Date.now() - (this.madeAt.get(draftId) ?? 0) > UPLOAD_INTERVAL_MS;
   }
 
@@ -144,7 +144,7 @@ export class ServerCopies {
   private dropCopy(accountId: string, remoteDraftId: string): void {
     const { store } = this.context;
     const folder = store.findFolderByRole(accountId, "drafts");
-    const copy = folder && store.findByRemoteId(folder.id, remoteDraftId);
+    const copy = folder && store.findIdByRemoteId(folder.id, remoteDraftId);
     if (!copy) return;
     store.deleteMessages([copy]);
     this.context.refreshFolder(accountId, folder.id);

@@ -1,6 +1,6 @@
 import type { BulkOp } from "../../common/records/bulk";
 import type { MessageSummary } from "../../common/records/messages";
-import type { FlagPatch } from "../../common/records/requests";
+import type { MessageFlagPatch } from "../../common/records/requests";
 import { flagPatch } from "../../core/bulk/bulkOps";
 import type { EngineContext } from "../context";
 import type { LocalDrafts } from "../letters/localDrafts";
@@ -8,7 +8,7 @@ import type { ActionLog } from "./actionLog";
 import { idsOf } from "./affectedMail";
 import { putInTab } from "./categories";
 import { applyFlags, deleteForever, type IfNoFolder, moveMail } from "./changeMail";
-import { relabel } from "./labels";
+import { changeLabelsInBulk } from "./labels";
 
 /**
  * Applies an action to downloaded mail, whether it was selected individually or as a whole view. The ids may also be
@@ -36,7 +36,10 @@ export function actOnMail(
     case "label": {
       const existing = idsOf(messages());
       const labels = [op.labelId];
-      log.addUndo(relabel(context, existing, op.on ? labels : [], op.on ? [] : labels), existing.length);
+      log.addUndo(
+        changeLabelsInBulk(context, existing, op.on ? labels : [], op.on ? [] : labels),
+        existing.length,
+      );
       break;
     }
     case "tab": {
@@ -45,27 +48,27 @@ export function actOnMail(
       break;
     }
     case "deleteForever": {
-      const { messages, beingSent } = localDrafts.deleteLetters(ids);
-      log.beingSent += beingSent;
-      deleteForever(context, messages.filter(isHere));
+      const { remainingMessages, beingSentCount } = localDrafts.deleteLetters(ids);
+      log.beingSentCount += beingSentCount;
+      deleteForever(context, remainingMessages.filter(isHere));
       break;
     }
     case "trash": {
-      const { messages, beingSent, undo } = localDrafts.deleteLetters(ids);
-      log.beingSent += beingSent;
+      const { remainingMessages, beingSentCount, undo } = localDrafts.deleteLetters(ids);
+      log.beingSentCount += beingSentCount;
       // Undo runs these in reverse: the move first, then the letters, whose new copies replace the ones moved back.
       for (const inverse of undo) log.addUndo(inverse, 1);
-      moveMail(context, messages.filter(isHere), op, log, ifNoFolder);
+      moveMail(context, remainingMessages.filter(isHere), op, log, ifNoFolder);
       break;
     }
     default: {
-      const { messages, letters } = localDrafts.separateLetters(ids);
-      log.beingWritten += letters;
+      const { messages, letterCount } = localDrafts.separateLetters(ids);
+      log.beingWrittenCount += letterCount;
       moveMail(context, messages.filter(isHere), op, log, ifNoFolder);
     }
   }
 }
 
 const isHere = ({ flags }: MessageSummary) => !flags.deleted;
-const hasFlags = (flags: MessageSummary["flags"], { seen, flagged }: FlagPatch) =>
+const hasFlags = (flags: MessageSummary["flags"], { seen, flagged }: MessageFlagPatch) =>
   (seen === undefined || flags.seen === seen) && (flagged === undefined || flags.flagged === flagged);

@@ -5,11 +5,11 @@ export class ActionLog {
   /** How to undo each finished step, and the number of messages that the step changed. */
   readonly undo: { inverse: Inverse; count: number }[] = [];
   /** Messages that stay where they are, because their account has no such folder. */
-  withoutFolder = 0;
+  withoutFolderCount = 0;
   /** Letters that can't be deleted any more, since they are being sent. */
-  beingSent = 0;
+  beingSentCount = 0;
   /** Letters that stay in Drafts, where they are being written. */
-  beingWritten = 0;
+  beingWrittenCount = 0;
 
   addUndo(inverse: Inverse, count: number): void {
     this.undo.push({ inverse, count });

@@ -4,13 +4,14 @@ import type { EngineContext } from "../context";
 
 /** Helpers for the mail that an action affects, and for notifying the window about it. */
 
-export const byFolder = (messages: readonly MessageSummary[]) =>
+export const groupByFolder = (messages: readonly MessageSummary[]) =>
   groupBy(messages, (message) => message.folderId);
 export const idsOf = (items: readonly { id: string }[]): string[] => items.map(({ id }) => id);
 
 /** Tells the window about changed messages, once per folder. */
 export function touchFolders(context: EngineContext, ids: readonly string[]): void {
-  for (const { accountId, id } of context.store.foldersContaining(ids)) context.refreshFolder(accountId, id);
+  for (const { accountId, id } of context.store.listFoldersContaining(ids))
+    context.refreshFolder(accountId, id);
 }
 
 /** Tells the window that inboxes look different, though no message was added, moved or flagged. */
@@ -25,7 +26,7 @@ export function redrawInboxes(
 }
 
 /** A message that was moved automatically, in the form that the window shows. */
-export function movedItem(message: MessageSummary) {
+export function toMovedItem(message: MessageSummary) {
   return {
     id: message.id,
     accountId: message.accountId,

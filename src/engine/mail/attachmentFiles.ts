@@ -23,7 +23,7 @@ export async function saveAttachment(
   mkdirSync(folder, { recursive: true });
   const id = attachmentId.replace(/[^A-Za-z0-9._-]/g, "_");
   // File names are readable in the data folder, and those in encrypted mail are confidential too.
-  const path = join(folder, store.arrivedEncrypted(messageId) ? id : `${id}-${plainFileName(filename)}`);
+  const path = join(folder, store.hasArrivedEncrypted(messageId) ? id : `${id}-${plainFileName(filename)}`);
   await deps.vault.save(path, bytes);
   return path;
 }

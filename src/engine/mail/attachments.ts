@@ -26,7 +26,7 @@ export function attachmentsFeature(context: EngineContext) {
           const attachment = await files.ensureLocal(id);
           if (!attachment?.localPath) throw new Refusal("file-gone");
           const name = savedFileName(attachment.filename);
-          const path = savePath ?? (await context.chooseFile({ name }));
+          const path = savePath ?? (await context.chooseSavePath({ name }));
           return path && (await files.exportTo(id, path)) ? path : null;
         },
         async dataUrl(id) {

@@ -10,16 +10,16 @@ import { type EngineContext, type EngineService, inBackground } from "../context
 import type { Feature } from "../feature";
 import type { Letters } from "../letters/letters";
 import type { LocalDrafts } from "../letters/localDrafts";
-import { BulkJob, type Selection } from "./bulkJob";
-import { countServerOnly, type ServerMail } from "./serverOnlyMail";
-import { deleteSavedBulk, type SavedBulk, saveBulk, savedIds, unfinishedBulk } from "./unfinishedBulk";
+import { BulkJob, type BulkSelection } from "./bulkJob";
+import { countServerOnly, type ServerOnlyMail } from "./serverOnlyMail";
+import { deleteSavedBulk, readSavedIds, type SavedBulk, saveBulk, unfinishedBulk } from "./unfinishedBulk";
 
 const SELECTIONS_MAX = 5;
 
 /** "Select all": counts the mail in a view, then applies one action to all of it, including server-only mail. */
 export class Bulk implements EngineService {
   /** The latest counts, by token. Each can be used for one job. */
-  private readonly selections = new Map<string, Selection & { scope: BulkScope }>();
+  private readonly selections = new Map<string, BulkSelection & { scope: BulkScope }>();
   private isRunning = false;
   private isStopped = false;
 
@@ -45,7 +45,7 @@ export class Bulk implements EngineService {
 
   private async count(scope: BulkScope): Promise<BulkCount> {
     const ids = await this.idsIn(scope);
-    const onServer: ServerMail[] = [];
+    const onServer: ServerOnlyMail[] = [];
     for (const folder of this.wholeFolders(scope)) {
       const counted = await countServerOnly(this.context, folder);
       if (counted) onServer.push(counted);
@@ -76,7 +76,7 @@ export class Bulk implements EngineService {
 
   private async resume(saved: SavedBulk): Promise<void> {
     const { scope, op } = saved;
-    const counted = await savedIds(this.context.store, saved);
+    const counted = await readSavedIds(this.context.store, saved);
     const idsNow = () => this.idsIn(scope);
     const ids = await filterInTurns(await idsNow(), (id) => counted.has(id));
     const onServer = await Promise.all(saved.onServer.map((mail) => this.recountServerMail(mail)));
@@ -85,7 +85,7 @@ export class Bulk implements EngineService {
     if (total > 0) await new BulkJob(this.context, this.localDrafts, selection, op, total).run();
   }
 
-  private async recountServerMail(mail: ServerMail): Promise<ServerMail> {
+  private async recountServerMail(mail: ServerOnlyMail): Promise<ServerOnlyMail> {
     const folder = this.context.store.getFolder(mail.folderId);
     if (!folder) return { ...mail, count: 0 };
     const left = await countServerOnly(this.context, folder);
@@ -111,7 +111,7 @@ export class Bulk implements EngineService {
     const { store } = this.context;
     if (scope.kind === "search") return store.searchIds(scope.query);
     const { kind: _, ...query } = scope;
-    const drafts = this.localDrafts.merge(query, []).map(({ id }) => id);
+    const drafts = this.localDrafts.mergeIntoPage(query, []).map(({ id }) => id);
     return [...drafts, ...(await store.listMessageIds(query))];
   }
 

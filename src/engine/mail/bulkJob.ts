@@ -9,18 +9,18 @@ import type { Inverse } from "../undoStack";
 import { ActionLog } from "./actionLog";
 import { actOnMail } from "./actOnMail";
 import { destinationOf, isMove } from "./changeMail";
-import { changeOnServer, type ServerMail, uidsToChange, wasOnServer } from "./serverOnlyMail";
-import { Steps } from "./steps";
+import { changeOnServer, listUidsToChange, type ServerOnlyMail, wasOnServer } from "./serverOnlyMail";
+import { StepRunner } from "./stepRunner";
 import { ViewCopies } from "./viewCopies";
 
 const REPORT_MS = 100;
 
 /** The selection at the time it was counted. */
-export interface Selection {
+export interface BulkSelection {
   ids: string[];
   /** The mail that the view holds now. */
   idsNow: () => Promise<string[]>;
-  onServer: ServerMail[];
+  onServer: ServerOnlyMail[];
   total: number;
 }
 
@@ -29,18 +29,18 @@ export class BulkJob {
   readonly id = newId();
   private done = 0;
   private failed = 0;
-  private readonly steps: Steps;
+  private readonly steps: StepRunner;
   private lastEventAt = 0;
   private undoSteps: { inverse: Inverse; count: number }[] = [];
 
   constructor(
     private readonly context: EngineContext,
     private readonly localDrafts: LocalDrafts,
-    private readonly selection: Selection,
+    private readonly selection: BulkSelection,
     private readonly op: BulkOp,
     private total: number,
   ) {
-    this.steps = new Steps(context);
+    this.steps = new StepRunner(context);
   }
 
   async run(): Promise<void> {
@@ -89,7 +89,7 @@ export class BulkJob {
       console.warn("[main] bulk", error);
       this.failed += ids.length;
     }
-    this.failed += log.withoutFolder + log.beingSent + log.beingWritten;
+    this.failed += log.withoutFolderCount + log.beingSentCount + log.beingWrittenCount;
     this.addUndoSteps(log);
   }
 
@@ -98,7 +98,7 @@ export class BulkJob {
   }
 
   /** Changes mail that was never downloaded directly on the server, by UID. */
-  private async changeServerOnly(mail: ServerMail): Promise<void> {
+  private async changeServerOnly(mail: ServerOnlyMail): Promise<void> {
     const { folderId, accountId, count } = mail;
     const destination = isMove(this.op) ? destinationOf(this.context, this.op, accountId) : null;
     const end = this.done + count;
@@ -116,16 +116,16 @@ export class BulkJob {
   }
 
   /** The UIDs that still need the change. */
-  private async uidsOnServer(mail: ServerMail, destination: Folder | null): Promise<number[]> {
+  private async uidsOnServer(mail: ServerOnlyMail, destination: Folder | null): Promise<number[]> {
     const patch = flagPatch(this.op);
     if (!patch && !destination && this.op.kind !== "deleteForever") {
       throw new Error("There is no such folder");
     }
-    return destination?.id === mail.folderId ? [] : uidsToChange(this.context, mail, patch);
+    return destination?.id === mail.folderId ? [] : listUidsToChange(this.context, mail, patch);
   }
 
   private async changePartOnServer(
-    mail: ServerMail,
+    mail: ServerOnlyMail,
     uids: number[],
     destination: Folder | null,
   ): Promise<void> {

@@ -6,7 +6,7 @@ import type { EngineContext, EngineService } from "../context";
 import type { Feature } from "../feature";
 import { localDraftId } from "../letters/localDrafts";
 import type { Inverse } from "../undoStack";
-import { movedItem, redrawInboxes, touchFolders } from "./affectedMail";
+import { redrawInboxes, toMovedItem, touchFolders } from "./affectedMail";
 import { changeChosen } from "./chosenMail";
 
 /** Puts mail in a tab. Returns a function that puts each message back. */
@@ -24,7 +24,7 @@ export function putInTab(
   };
 }
 
-function checked(category: InboxCategory): InboxCategory {
+function requireCategory(category: InboxCategory): InboxCategory {
   if (!isInboxCategory(category)) throw new Error("unknown category");
   return category;
 }
@@ -38,14 +38,14 @@ export function categoriesFeature(context: EngineContext) {
         counts: (scope) =>
           store.cats.counts({ ...scope, shown: ["primary", ...store.getSettings().inbox.categories] }),
         async move(ids, category) {
-          const tab = checked(category);
+          const tab = requireCategory(category);
           await changeChosen(context, "Move to tab", ids, (part, log) =>
             log.addUndo(putInTab(context, part, tab, "user"), part.length),
           );
           if (ids.some(localDraftId)) throw new Refusal("letter-stays");
         },
         async always(sender, category) {
-          const changed = await store.cats.setOverride(sender, checked(category));
+          const changed = await store.cats.setOverride(sender, requireCategory(category));
           redrawInboxes(context);
           return changed;
         },
@@ -72,7 +72,7 @@ export class TabChanges implements EngineService {
     const items = changes.flatMap(({ id, from, to }) => {
       const message = store.getMessage(id);
       if (!message || message.folderId !== inbox?.id) return [];
-      return [{ ...movedItem(message), fromCategory: from, toCategory: to }];
+      return [{ ...toMovedItem(message), fromCategory: from, toCategory: to }];
     });
     if (items.length === 0) return;
     const token = undo.pushAuto(() => {

@@ -6,7 +6,7 @@ import type { MessageFlags, MessageSummary } from "../../common/records/messages
 import type { EngineContext } from "../context";
 import type { Inverse } from "../undoStack";
 import type { ActionLog } from "./actionLog";
-import { byFolder, idsOf } from "./affectedMail";
+import { groupByFolder, idsOf } from "./affectedMail";
 import { type Origin, recordOrigins } from "./origins";
 
 /**
@@ -28,7 +28,7 @@ export function applyFlags(
     JSON.stringify(flags, undoRestoresAllFlags ? null : Object.keys(patch)),
   );
   const alike = [...before].map(([flags, group]) => ({ flags, ids: idsOf(group) }));
-  for (const [folderId, group] of byFolder(messages)) {
+  for (const [folderId, group] of groupByFolder(messages)) {
     const { accountId } = group[0]!;
     const ids = idsOf(group);
     store.transaction(() => {
@@ -60,7 +60,7 @@ export function moveTo(
     (message) => message.accountId === accountId && message.folderId !== destination.id,
   );
   const origins: Origin[] = [];
-  for (const [fromFolderId, group] of byFolder(movedOut)) {
+  for (const [fromFolderId, group] of groupByFolder(movedOut)) {
     const moved = idsOf(group);
     origins.push(...recordOrigins(context, fromFolderId, group));
     store.transaction(() => {
@@ -132,7 +132,7 @@ export function moveMail(
     const destination = destinationOf(context, move, accountId);
     if (destination) log.addUndo(moveTo(context, group, destination), group.length);
     // A chosen folder of another account is no failure, since mail never moves between accounts.
-    else if (ifNoFolder === "skip" || move.kind === "move") log.withoutFolder += group.length;
+    else if (ifNoFolder === "skip" || move.kind === "move") log.withoutFolderCount += group.length;
     else throw noFolderError(ROLES[move.kind]);
   }
 }
@@ -143,7 +143,7 @@ const noFolderError = (role: FolderRole) =>
 /** Hides messages until the server has deleted them; if it keeps refusing, they show again. */
 export function deleteForever(context: EngineContext, messages: readonly MessageSummary[]): void {
   const { store } = context;
-  for (const [folderId, group] of byFolder(messages)) {
+  for (const [folderId, group] of groupByFolder(messages)) {
     const { accountId } = group[0]!;
     const deleted = idsOf(group);
     store.transaction(() => {

@@ -1,6 +1,6 @@
 import type { EngineContext } from "../context";
 import { ActionLog } from "./actionLog";
-import { Steps } from "./steps";
+import { StepRunner } from "./stepRunner";
 
 const CHANGE_BATCH = 50;
 
@@ -21,8 +21,8 @@ export async function changeChosen(
   change: Change,
 ): Promise<ActionLog> {
   const { undo, store } = context;
-  while (undo.running) await undo.running;
-  const steps = new Steps(context);
+  while (undo.runningAction) await undo.runningAction;
+  const steps = new StepRunner(context);
   const log = new ActionLog();
   const changePart = (part: string[]) => change(part, log);
   try {
@@ -30,13 +30,13 @@ export async function changeChosen(
       changePart(ids);
     } else {
       const working = steps.each(store.sortByFolder(ids), changePart).finally(() => steps.flush());
-      undo.running = working.catch(() => {});
+      undo.runningAction = working.catch(() => {});
       await working;
     }
     return log;
   } finally {
     const inverses = log.undo.map(({ inverse }) => inverse).reverse();
     if (inverses.length > 0) undo.push(label, () => steps.runAll(inverses));
-    undo.running = null;
+    undo.runningAction = null;
   }
 }

@@ -48,7 +48,7 @@ export async function loadQuotedContent(context: EngineContext, id: string): Pro
   return loadMessageContent(context, id);
 }
 
-/** The attachment with its bytes on this computer, if the server still has them. */
+/** Returns the attachment, and downloads its file first if it isn't stored on this computer. */
 export async function ensureLocal(context: EngineContext, id: string): Promise<Attachment | null> {
   const { store, deps } = context;
   const attachment = store.getAttachment(id);

@@ -40,7 +40,7 @@ export function changeLabels(
   add: readonly string[],
   remove: readonly string[],
 ): Inverse {
-  const inverse = relabel(context, ids, add, remove);
+  const inverse = changeLabelsInBulk(context, ids, add, remove);
   context.emit("labels:changed", {});
   return async () => {
     await inverse();
@@ -49,7 +49,7 @@ export function changeLabels(
 }
 
 /** Like `changeLabels`, but without the event about new label counts, which long jobs send once at the end. */
-export function relabel(
+export function changeLabelsInBulk(
   context: EngineContext,
   ids: readonly string[],
   add: readonly string[],

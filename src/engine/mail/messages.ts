@@ -2,7 +2,7 @@ import { CodedError, Refusal } from "../../common/codedError";
 import type { Folder, FolderRole } from "../../common/records/accounts";
 import type { BulkOp } from "../../common/records/bulk";
 import type { MessageSummary } from "../../common/records/messages";
-import type { Conversation, OlderResult, OlderScope } from "../../common/records/requests";
+import type { Conversation, OlderMailResult, OlderScope } from "../../common/records/requests";
 import { processInTurns } from "../../core/turns";
 import { visibleThread } from "../../core/visibleThread";
 import type { EngineContext } from "../context";
@@ -26,27 +26,28 @@ export function messagesFeature(context: EngineContext, { localDrafts }: Letters
   /** If some letters can't be deleted or moved, handles the rest first, then throws. */
   const act = async (label: string, op: BulkOp, ids: string[]) => {
     const copies = new ViewCopies(context, op, ids);
-    const { beingSent, beingWritten } = await changeChosen(context, label, ids, (part, log) => {
+    const { beingSentCount, beingWrittenCount } = await changeChosen(context, label, ids, (part, log) => {
       actOnMail(context, localDrafts, copies.mergeIntoOriginals(part), op, log, "fail");
       // An empty step, in case the mail is gone: see `Change`.
-      if (op.kind !== "deleteForever" && log.beingSent + log.beingWritten === 0) log.addUndo(() => {}, 0);
+      if (op.kind !== "deleteForever" && log.beingSentCount + log.beingWrittenCount === 0)
+        log.addUndo(() => {}, 0);
     });
     copies.syncViews();
-    if (beingSent > 0) throw new Refusal(BEING_SENT);
-    if (beingWritten > 0) throw new Refusal("letter-stays");
+    if (beingSentCount > 0) throw new Refusal(BEING_SENT);
+    if (beingWrittenCount > 0) throw new Refusal("letter-stays");
   };
 
   return {
     requests: {
       messages: {
-        list: (query) => localDrafts.merge(query, store.listMessages(query)),
+        list: (query) => localDrafts.mergeIntoPage(query, store.listMessages(query)),
         get: (id) => localDrafts.getMessageOrDraft(id),
         body: async (id, withHeavyFormatting = false) =>
-          (await localDrafts.content(id, withHeavyFormatting)) ??
+          (await localDrafts.getContent(id, withHeavyFormatting)) ??
           loadMessageContent(context, id, withHeavyFormatting),
         findMoved: (gone) => findMoved(context, gone),
         async thread(threadId, accountId, openedId) {
-          if (openedId && localDraftId(openedId)) return localDrafts.conversation(openedId);
+          if (openedId && localDraftId(openedId)) return localDrafts.getConversation(openedId);
           const { thread, messages } = await conversation(context, threadId, accountId, openedId);
           return { thread, messages: messages.map((message) => localDrafts.withDraftText(message)) };
         },
@@ -117,7 +118,7 @@ class OlderMail {
 
   constructor(private readonly context: EngineContext) {}
 
-  async load(scope: OlderScope): Promise<OlderResult> {
+  async load(scope: OlderScope): Promise<OlderMailResult> {
     const { workers } = this.context;
     const folders = this.foldersIn(scope);
     const results = await Promise.allSettled(folders.map((folder) => this.loadFolder(folder, scope.until)));

@@ -1,7 +1,7 @@
 import { open } from "node:fs/promises";
 import { basename } from "node:path";
 import type { Attachment } from "../../common/records/messages";
-import { isDangerousFile, isWebPage } from "../../core/risk/attachments";
+import { isDangerousFile, isWebPageFile } from "../../core/risk/attachments";
 import { isProgramFile } from "../../core/risk/programFile";
 import type { Desktop, SecondaryWindow } from "../../desktop/desktop";
 import type { EngineService } from "../context";
@@ -11,7 +11,7 @@ interface PlainCopy {
   path: string;
 }
 
-interface ReceivedFiles {
+interface PlainCopySource {
   /** A decrypted temporary copy, fetched from the server when needed; null if it is unavailable. */
   plainPath(id: string): Promise<PlainCopy | null>;
 }
@@ -19,8 +19,8 @@ interface ReceivedFiles {
 /** The names by which a Linux desktop knows a launcher, which can run any program. */
 const LAUNCHER_NAME = /\.(?:desktop|kdelnk)$/i;
 
-type OpenAnswer = "external" | "unavailable";
-type PreviewAnswer = OpenAnswer | "window";
+type OpenResult = "external" | "unavailable";
+type PreviewResult = OpenResult | "window";
 
 /** Shows received files: PDF in a window of its own, everything else with the system's program for it. */
 export class Preview implements EngineService {
@@ -29,11 +29,11 @@ export class Preview implements EngineService {
 
   constructor(
     private readonly desktop: Desktop,
-    private readonly files: ReceivedFiles,
+    private readonly files: PlainCopySource,
     private readonly automated: boolean,
   ) {}
 
-  async preview(id: string): Promise<PreviewAnswer> {
+  async preview(id: string): Promise<PreviewResult> {
     const copy = await this.files.plainPath(id);
     if (!copy || this.locked) return "unavailable";
     // Check the bytes: a file named as a PDF may be a web page with scripts.
@@ -44,7 +44,7 @@ export class Preview implements EngineService {
     return this.openOutside(copy);
   }
 
-  async open(id: string): Promise<OpenAnswer> {
+  async open(id: string): Promise<OpenResult> {
     const copy = await this.files.plainPath(id);
     return copy && !this.locked ? this.openOutside(copy) : "unavailable";
   }
@@ -59,11 +59,11 @@ export class Preview implements EngineService {
   }
 
   /** A stranger's program or script is never started; it can still be saved. */
-  private async openOutside({ attachment, path }: PlainCopy): Promise<OpenAnswer> {
+  private async openOutside({ attachment, path }: PlainCopy): Promise<OpenResult> {
     const { filename, mimeType } = attachment;
     // A web page disguised as another type is suspicious.
     const isDisguised =
-      isWebPage(filename) && !/^text|html|xml|octet-stream|multipart|message/i.test(mimeType);
+      isWebPageFile(filename) && !/^text|html|xml|octet-stream|multipart|message/i.test(mimeType);
     if (isDangerousFile(filename, mimeType) || isDisguised) return "unavailable";
     if (LAUNCHER_NAME.test(path) || (await isProgramFile(path))) return "unavailable";
     if (this.automated) return "external";

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Folder } from "../../common/records/accounts";
-import type { FlagPatch } from "../../common/records/requests";
+import type { MessageFlagPatch } from "../../common/records/requests";
 import { invertPatch } from "../../core/bulk/bulkOps";
 import type { MailDb } from "../../core/mailDb";
 import { filterInTurns } from "../../core/turns";
@@ -12,7 +12,7 @@ import type { ActionLog } from "./actionLog";
 const LISTING_MS = 8000;
 
 /** The mail of a folder that only its server holds. */
-export interface ServerMail {
+export interface ServerOnlyMail {
   folderId: string;
   accountId: string;
   uidValidity: number | null;
@@ -49,7 +49,10 @@ export function withoutMovedOut(store: MailDb, folder: Folder, uids: readonly nu
 }
 
 /** Null when the server doesn't reply in time: a slow account must not hold up the others. */
-export async function countServerOnly(context: EngineContext, folder: Folder): Promise<ServerMail | null> {
+export async function countServerOnly(
+  context: EngineContext,
+  folder: Folder,
+): Promise<ServerOnlyMail | null> {
   const worker = context.workers.get(folder.accountId);
   const listing = await Promise.race([
     worker?.remoteUids(folder.id).catch(() => null),
@@ -62,7 +65,11 @@ export async function countServerOnly(context: EngineContext, folder: Folder): P
 }
 
 /** Whether a message that is now stored locally was only on the server at the time of the count. */
-export function wasOnServer({ store }: EngineContext, counted: readonly ServerMail[], id: string): boolean {
+export function wasOnServer(
+  { store }: EngineContext,
+  counted: readonly ServerOnlyMail[],
+  id: string,
+): boolean {
   const message = store.getMessage(id);
   const mail = counted.find(({ folderId }) => folderId === message?.folderId);
   if (!message || !mail?.uidNext || !isUid(message.remoteId)) return false;
@@ -71,10 +78,10 @@ export function wasOnServer({ store }: EngineContext, counted: readonly ServerMa
 }
 
 /** The UIDs that are still only on the server. Throws if the folder was renumbered since the count. */
-export async function uidsToChange(
+export async function listUidsToChange(
   context: EngineContext,
-  mail: ServerMail,
-  patch: FlagPatch | undefined,
+  mail: ServerOnlyMail,
+  patch: MessageFlagPatch | undefined,
 ): Promise<number[]> {
   const { store } = context;
   const listing = await context.worker(mail.accountId).remoteUids(mail.folderId, patch && invertPatch(patch));
@@ -89,9 +96,9 @@ export async function uidsToChange(
 /** Sets flags if given, otherwise moves the mail, otherwise deletes it permanently. */
 export async function changeOnServer(
   context: EngineContext,
-  { folderId, accountId, uidValidity }: ServerMail,
+  { folderId, accountId, uidValidity }: ServerOnlyMail,
   uids: number[],
-  patch: FlagPatch | undefined,
+  patch: MessageFlagPatch | undefined,
   destination: Folder | null,
   log: ActionLog,
 ): Promise<void> {

@@ -59,8 +59,8 @@ export function snoozeFeature(context: EngineContext, { localDrafts }: Letters) 
           if (Number.isNaN(time.getTime())) throw new Error("Invalid snooze time");
           let lettersStay = false;
           await changeChosen(context, "Snooze", ids, (chosen, log) => {
-            const { messages, letters } = localDrafts.separateLetters(chosen);
-            if (letters > 0) lettersStay = true;
+            const { messages, letterCount } = localDrafts.separateLetters(chosen);
+            if (letterCount > 0) lettersStay = true;
             if (lettersStay && messages.length === 0) return;
             const part = idsOf(messages);
             const before = messages.map(({ id }) => store.getSnooze(id));

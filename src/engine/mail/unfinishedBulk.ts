@@ -2,7 +2,7 @@ import type { BulkOp, BulkScope } from "../../common/records/bulk";
 import { chunk } from "../../core/bulk/bulkOps";
 import type { MailDb } from "../../core/mailDb";
 import { nextTurn } from "../../core/turns";
-import type { ServerMail } from "./serverOnlyMail";
+import type { ServerOnlyMail } from "./serverOnlyMail";
 
 const JOB = "bulk:job";
 const idsKey = (part: number) => `bulk:ids:${part}`;
@@ -11,7 +11,7 @@ const idsKey = (part: number) => `bulk:ids:${part}`;
 interface BulkPlan {
   scope: BulkScope;
   op: BulkOp;
-  onServer: ServerMail[];
+  onServer: ServerOnlyMail[];
 }
 
 export type SavedBulk = BulkPlan & { parts: number };
@@ -30,7 +30,7 @@ export async function saveBulk(store: MailDb, plan: BulkPlan, ids: readonly stri
 
 export const unfinishedBulk = (store: MailDb) => store.getKv<SavedBulk | null>(JOB, null);
 
-export async function savedIds(store: MailDb, { parts }: SavedBulk): Promise<Set<string>> {
+export async function readSavedIds(store: MailDb, { parts }: SavedBulk): Promise<Set<string>> {
   const ids = new Set<string>();
   for (let part = 0; part < parts; part++) {
     await nextTurn();

@@ -51,7 +51,7 @@ export class StoredMailUpgrade implements EngineService {
 }
 
 /** Resets stored mail to what an earlier version would have left, to test the update. */
-export function resetDecisions(store: MailDb): void {
+export function resetCategoriesAndRisk(store: MailDb): void {
   store.transaction(() => {
     store.db.exec("UPDATE messages SET category = '', category_src = '', risk_level = '', risk_json = '[]'");
     store.db.exec("DELETE FROM settings WHERE key LIKE 'inboxSorted:%'");

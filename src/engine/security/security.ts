@@ -4,7 +4,7 @@ import type { EngineContext } from "../context";
 import type { Feature } from "../feature";
 
 /** Information that the security page shows besides the keys and the lock. */
-interface Neighbours {
+interface UpdateStatusSource {
   updateStatus(): UpdateStatus;
 }
 
@@ -23,7 +23,7 @@ async function writeExport(path: string, armored: string, isSecret: boolean): Pr
  * Keys, certificates and the app lock, with their file dialogs. Changes that can affect an identity notify the
  * window that the accounts have changed.
  */
-export function securityFeature(context: EngineContext, { updateStatus }: Neighbours) {
+export function securityFeature(context: EngineContext, { updateStatus }: UpdateStatusSource) {
   const { store, emit, deps } = context;
   const { security, telemetry, lock, desktop } = deps;
 
@@ -73,7 +73,7 @@ export function securityFeature(context: EngineContext, { updateStatus }: Neighb
           const armored = await security.exportPgp(fingerprint, includePrivate);
           if (!armored) return null;
           const name = `${fingerprint.slice(-16)}${includePrivate ? "-SECRET" : ""}.asc`;
-          const path = await context.chooseFile({ name });
+          const path = await context.chooseSavePath({ name });
           if (path) await writeExport(path, armored, includePrivate);
           return path;
         },

@@ -32,12 +32,12 @@ export async function setFlags(
   await connection.withMailbox(
     folder.remoteId,
     async (client, { permanentFlags }) => {
-      const keepsOwnFlags = !permanentFlags || permanentFlags.has("\\*");
+      const acceptsNewKeywords = !permanentFlags || permanentFlags.has("\\*");
       const flagsWith = (value: boolean) =>
         (Object.keys(FLAG_MAP) as (keyof MessageFlags)[])
           .filter((name) => patch[name] === value)
           .map((name) => FLAG_MAP[name])
-          .filter((flag) => flag.startsWith("\\") || keepsOwnFlags || permanentFlags?.has(flag));
+          .filter((flag) => flag.startsWith("\\") || acceptsNewKeywords || permanentFlags?.has(flag));
       const refusal = `The server refused to change flags in ${folder.name}`;
       const [added, removed] = [flagsWith(true), flagsWith(false)];
       const options = { uid: true, silent: true };

@@ -16,7 +16,7 @@ import {
   type MessageFlags,
 } from "../../common/records/messages";
 import { CATEGORY_HEADER_FIELDS, parseHeaderFields } from "../../core/categories/headers";
-import { idsWithSharedPrefix, newId } from "../../core/ids";
+import { createSharedPrefixIdGenerator, newId } from "../../core/ids";
 import { withoutBrackets } from "../../core/mime/messageId";
 import { RISK_HEADER_FIELDS } from "../../core/risk/assessRisk";
 import type { ListedMail, MailTraits } from "../mailTraits";
@@ -50,7 +50,7 @@ export async function fetchEnvelopes(
   folder: Folder,
   uids: readonly number[],
 ): Promise<MessageEnvelope[]> {
-  const nextId = idsWithSharedPrefix();
+  const nextId = createSharedPrefixIdGenerator();
   const read: ReadMessage = (message) => toEnvelope(folder, message, nextId());
   const envelopes = await fetchTogether(client, uids, read).catch((error) => {
     if (!isCommandRefused(error)) throw error;

@@ -39,7 +39,7 @@ export function syncFolder(
       const state = { modseq, uidValidity, messages, uidNext: Math.max(uidNext, lastUid + 1) };
       return {
         upserts: await fetchEnvelopes(client, folder, newUids.slice(0, FIRST_BATCH)),
-        remaining: newUids.slice(FIRST_BATCH),
+        remainingUids: newUids.slice(FIRST_BATCH),
         removed,
         flagUpdates,
         cursor: cursorOf(state, isDue ? Date.now() : readCursor(folder).comparedAt),

@@ -267,8 +267,8 @@ function readInTurns(client: ImapFlow): void {
   };
 }
 
-type Execute = (command: string, ...rest: unknown[]) => Promise<{ next(): void; response: Answer }>;
-interface Answer {
+type Execute = (command: string, ...rest: unknown[]) => Promise<{ next(): void; response: CommandResponse }>;
+interface CommandResponse {
   command: string;
 }
 

@@ -1,6 +1,6 @@
 import type { CopyResponseObject, ImapFlow } from "imapflow";
 import type { Folder } from "../../common/records/accounts";
-import { type ListedMail, pairUp } from "../mailTraits";
+import { type ListedMail, pairSameMail } from "../mailTraits";
 import { deleteForGood } from "./changes";
 import { fetchTraits } from "./envelopes";
 import { assertDone, type ImapConnection } from "./imapConnection";
@@ -96,7 +96,7 @@ async function copyAndDelete(
         // "*" matches the newest message, however old that is.
         const arrived = listed.filter(({ remoteId }) => Number(remoteId) >= since);
         const uidValidity = Number(mailbox.uidValidity);
-        for (const [original, { remoteId }] of await pairUp(unreported, arrived)) {
+        for (const [original, { remoteId }] of await pairSameMail(unreported, arrived)) {
           copies.set(original.remoteId, { uid: remoteId, uidValidity });
         }
       },

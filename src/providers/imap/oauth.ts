@@ -12,7 +12,7 @@ export interface OAuthTokens {
   email: string;
 }
 
-interface TokenAnswer {
+interface TokenResponse {
   access_token: string;
   refresh_token?: string;
   expires_in?: number;
@@ -94,13 +94,13 @@ export async function refreshAccessToken(
   };
 }
 
-const expiryOf = ({ expires_in = DEFAULT_LIFE_S }: TokenAnswer) => Date.now() + expires_in * 1000;
+const expiryOf = ({ expires_in = DEFAULT_LIFE_S }: TokenResponse) => Date.now() + expires_in * 1000;
 
 async function exchange(
   { tokenUrl }: OAuthConfig,
   { id, secret }: OAuthClient,
   parameters: Record<string, string>,
-): Promise<TokenAnswer> {
+): Promise<TokenResponse> {
   const request = {
     method: "POST",
     signal: AbortSignal.timeout(RESPONSE_TIMEOUT_MS),
@@ -118,7 +118,7 @@ async function exchange(
     const body = await response.text().catch(() => "");
     throw new Error(`Token request failed (${response.status}): ${body.slice(0, 200)}`);
   }
-  return (await response.json()) as TokenAnswer;
+  return (await response.json()) as TokenResponse;
 }
 
 /** The error from `fetch` only says that it failed. */

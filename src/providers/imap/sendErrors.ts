@@ -53,5 +53,5 @@ export function sizeRejection(error: unknown): { limitBytes: number | null } | n
  * Whether the server refused the sender's address. Most servers don't do so until the first recipient is given,
  * so it looks as if they refused the recipient.
  */
-export const refusesSender = (error: unknown): boolean =>
+export const isSenderRefused = (error: unknown): boolean =>
   /\bsender address\b|\bas this sender\b/i.test(errorFields(error).response);

@@ -15,7 +15,7 @@ interface ActionButtonsProps {
 export function ActionButtons({ actions, target }: ActionButtonsProps) {
   const t = useT();
   return actions
-    .filter(({ when }) => when?.(target) ?? true)
+    .filter(({ isOffered }) => isOffered?.(target) ?? true)
     .map((action) => <ActionButton key={actionLabel(action, t)} action={action} target={target} />);
 }
 
@@ -49,7 +49,7 @@ export function MoreActions({ ids }: { ids: string[] }) {
 
 function ActionButton({ action, target }: { action: MailAction; target: ActionTarget }) {
   const t = useT();
-  const { tip, icon = Puzzle, showsLabel, isToggledOn, ignoreDoubleClick, run } = action;
+  const { toolbarLabel, icon = Puzzle, showsLabel, isToggledOn, ignoreDoubleClick, run } = action;
   const name = actionLabel(action, t);
   const isOn = isToggledOn?.(target);
   if (showsLabel) {
@@ -67,7 +67,7 @@ function ActionButton({ action, target }: { action: MailAction; target: ActionTa
   return (
     <IconButton
       icon={icon}
-      label={tip ? t(tip) : name}
+      label={toolbarLabel ? t(toolbarLabel) : name}
       aria-pressed={isOn}
       iconClass={isOn ? "fill-current text-star" : ""}
       data-ignore-double-click={ignoreDoubleClick}

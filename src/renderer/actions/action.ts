@@ -12,11 +12,11 @@ export interface ActionTarget {
   openId?: string;
   /** The role of the folder that the messages are in. */
   role?: FolderRole | null;
-  read?: boolean;
-  starred?: boolean;
-  snoozed?: boolean;
+  isRead?: boolean;
+  isStarred?: boolean;
+  isSnoozed?: boolean;
   /** The whole view is selected, including rows that aren't loaded. */
-  whole?: boolean;
+  isWholeView?: boolean;
 }
 
 /** An action on mail. Toolbars, menus, shortcuts, the palette and the shortcut help are all built from these. */
@@ -24,7 +24,7 @@ export interface MailAction {
   /** A catalogue key, or a function that returns the text. */
   label: MessageKey | (() => string);
   /** Replaces the label in toolbars, where the text also names the shortcut. */
-  tip?: MessageKey;
+  toolbarLabel?: MessageKey;
   icon?: LucideIcon;
   /** Toolbars show its name in place of the icon. */
   showsLabel?: boolean;
@@ -37,7 +37,7 @@ export interface MailAction {
   /** The shortcut's handler, if it differs from the button's. */
   onShortcut?: () => unknown;
   /** Whether toolbars and menus offer it; its key works anywhere. */
-  when?: (target: ActionTarget) => boolean;
+  isOffered?: (target: ActionTarget) => boolean;
   run: (target: ActionTarget) => unknown;
 }
 
@@ -64,7 +64,7 @@ export function registerActions(feature: string, actions: readonly AddedAction[]
   useAdded.setState({ [feature]: actions });
 }
 
-export const addedActions = () => Object.values(useAdded.getState()).flat();
+export const getAddedActions = () => Object.values(useAdded.getState()).flat();
 
 export function useAddedActions(place: Place): AddedAction[] {
   return Object.values(useAdded())

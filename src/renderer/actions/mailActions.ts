@@ -19,7 +19,7 @@ import type { ActionTarget, MailAction } from "./action";
 
 const store = () => useStore.getState();
 
-const offeredIn = (tool: string) => (target: ActionTarget) =>
+const folderOffers = (tool: string) => (target: ActionTarget) =>
   (folderTools(target.role) as readonly string[]).includes(tool);
 
 /** For actions that apply only to the open message when run from its own toolbar. */
@@ -68,14 +68,14 @@ export const ACTIONS = {
     label: "tool.deleteForever",
     ignoreDoubleClick: true,
     showsLabel: true,
-    when: offeredIn("deleteForever"),
+    isOffered: folderOffers("deleteForever"),
     run: (target) => store().act("deleteForever", ownIds(target)),
   },
   moveToInbox: {
     label: "tool.moveToInbox",
     ignoreDoubleClick: true,
     showsLabel: true,
-    when: offeredIn("moveToInbox"),
+    isOffered: folderOffers("moveToInbox"),
     run: (target) => store().act("inbox", ownIds(target)),
   },
   notSpam: {
@@ -83,7 +83,7 @@ export const ACTIONS = {
     icon: OctagonAlert,
     ignoreDoubleClick: true,
     showsLabel: true,
-    when: offeredIn("notSpam"),
+    isOffered: folderOffers("notSpam"),
     run: (target) => store().act("notSpam", ownIds(target)),
   },
   archive: {
@@ -91,20 +91,20 @@ export const ACTIONS = {
     icon: Archive,
     ignoreDoubleClick: true,
     keys: ["e"],
-    when: offeredIn("archive"),
+    isOffered: folderOffers("archive"),
     run: ({ ids }) => store().act("archive", ids),
   },
   snooze: {
     label: "tool.snooze",
     icon: AlarmClock,
     keys: ["b"],
-    when: (target) => offeredIn("snooze")(target) && !target.snoozed && !target.whole,
+    isOffered: (target) => folderOffers("snooze")(target) && !target.isSnoozed && !target.isWholeView,
     run: (target) => openSnooze(ownIds(target) ?? store().currentIds()),
   },
   unsnooze: {
     label: "tool.unsnooze",
     icon: AlarmClockOff,
-    when: (target) => offeredIn("snooze")(target) && target.snoozed === true && !target.whole,
+    isOffered: (target) => folderOffers("snooze")(target) && target.isSnoozed === true && !target.isWholeView,
     run: (target) => store().unsnooze(ownIds(target)),
   },
   trash: {
@@ -112,36 +112,36 @@ export const ACTIONS = {
     icon: Trash2,
     ignoreDoubleClick: true,
     keys: ["#", "Delete"],
-    when: offeredIn("delete"),
+    isOffered: folderOffers("delete"),
     run: ({ ids }) => store().act("trash", ids),
   },
   spam: {
     label: "menu.spam",
-    tip: "tool.spam",
+    toolbarLabel: "tool.spam",
     icon: OctagonAlert,
     ignoreDoubleClick: true,
     keys: ["!"],
-    when: offeredIn("spam"),
+    isOffered: folderOffers("spam"),
     run: ({ ids }) => store().act("spam", ids),
   },
   star: {
     label: "tool.star",
     icon: Star,
-    isToggledOn: (target) => target.starred === true,
+    isToggledOn: (target) => target.isStarred === true,
     keys: ["s"],
     onShortcut: () => actOnOpenMessage(({ flags }) => (flags.flagged ? "unstar" : "star")),
-    run: ({ ids, starred }) => store().act(starred ? "unstar" : "star", ids),
+    run: ({ ids, isStarred }) => store().act(isStarred ? "unstar" : "star", ids),
   },
   read: {
     label: "list.markRead",
     icon: MailOpen,
-    when: (target) => !target.read,
+    isOffered: (target) => !target.isRead,
     run: ({ ids }) => store().act("read", ids),
   },
   unread: {
     label: "list.markUnread",
     icon: Mail,
-    when: (target) => target.read === true,
+    isOffered: (target) => target.isRead === true,
     run: ({ ids }) => store().act("unread", ids),
   },
   /** Combines the two actions above, for the open message. */
@@ -150,6 +150,6 @@ export const ACTIONS = {
     icon: Mail,
     keys: ["u"],
     onShortcut: () => actOnOpenMessage(({ flags }) => (flags.seen ? "unread" : "read")),
-    run: ({ ids, read }) => store().act(read ? "unread" : "read", ids),
+    run: ({ ids, isRead }) => store().act(isRead ? "unread" : "read", ids),
   },
 } satisfies Record<string, MailAction>;

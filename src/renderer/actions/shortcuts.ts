@@ -10,7 +10,7 @@ import { useStore } from "../store/store";
 import { isSearch } from "../store/views";
 import { focusMessageList } from "../ui/focusMessageList";
 import { pressedKey } from "../ui/pressedKey";
-import { addedActions, type MailAction } from "./action";
+import { getAddedActions, type MailAction } from "./action";
 import { ACTIONS } from "./mailActions";
 
 /** A shortcut of the mail screen, and its entry in the shortcut help. */
@@ -69,7 +69,7 @@ export function shortcutFor(event: KeyboardEvent): Shortcut | undefined {
   if (event.ctrlKey || event.metaKey)
     return SHORTCUTS.find(({ keys }) => keys.includes(`Ctrl+${key.toLowerCase()}`));
   if (event.altKey) return undefined;
-  const added = addedActions().find(({ keys }) => keys?.includes(key));
+  const added = getAddedActions().find(({ keys }) => keys?.includes(key));
   return SHORTCUTS.find(({ keys }) => keys.includes(key)) ?? (added && toShortcut(added));
 }
 

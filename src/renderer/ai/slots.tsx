@@ -2,7 +2,7 @@ import { type ComponentType, lazy, type ReactNode, Suspense, useState } from "re
 import type { AiTranslation } from "../../common/records/ai";
 import type { MessageBody, MessageSummary } from "../../common/records/messages";
 import { ErrorBoundary } from "../ui/ErrorBoundary";
-import { useHeldSearch } from "./list/heldSearch";
+import { useAiSearch } from "./list/aiSearch";
 import type { MessageHelpProps } from "./reader/MessageHelp";
 import type { ThreadHelpProps } from "./reader/ThreadHelp";
 import { useAiAllowed, useAiOn } from "./shared/useAiOn";
@@ -67,7 +67,7 @@ export function MessageHelp(props: MessageHelpProps) {
 }
 
 /** The translation of a message, until its text is loaded again. */
-export function useTranslation(body: MessageBody | null) {
+export function useMessageTranslation(body: MessageBody | null) {
   const [held, setHeld] = useState<{ of: MessageBody | null; translation: AiTranslation | null } | null>(
     null,
   );
@@ -86,7 +86,7 @@ export function Translation(translation: AiTranslation) {
 }
 
 /** In the search field. */
-export function PlainWordsSearch({ query }: { query: string }) {
+export function NlSearchButton({ query }: { query: string }) {
   if (!useAiOn("nlSearch")) return null;
   return (
     <Slot>
@@ -96,8 +96,8 @@ export function PlainWordsSearch({ query }: { query: string }) {
 }
 
 /** Above the list: the search that AI built from plain words. */
-export function SearchConditions() {
-  const isHeld = useHeldSearch(({ spec }) => spec !== null);
+export function SearchSpecChips() {
+  const isHeld = useAiSearch(({ spec }) => spec !== null);
   const isOn = useAiOn("nlSearch");
   if (!isHeld || !isOn) return null;
   return (

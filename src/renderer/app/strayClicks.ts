@@ -1,7 +1,7 @@
 /**
  * Elements that a click may remove: a dialog, a menu, a notice, or a row whose message then covers the list.
  */
-const MAY_GO = '[data-cover], [role="dialog"], [role="menu"], [role="status"], [role="row"]';
+const REMOVABLE = '[data-cover], [role="dialog"], [role="menu"], [role="status"], [role="row"]';
 
 /** Two clicks further apart are both meant. Browsers count clicks as one double click for up to 500 ms. */
 const DOUBLE_CLICK_MS = 250;
@@ -25,7 +25,7 @@ export function ignoreStrayClicks(): void {
         event.preventDefault();
         event.stopPropagation();
       } else {
-        pressed = target?.closest(MAY_GO) ?? null;
+        pressed = target?.closest(REMOVABLE) ?? null;
         pressedAt = event.timeStamp;
       }
     },

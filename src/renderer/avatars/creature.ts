@@ -1,6 +1,6 @@
 import { avatarKey, pickIndex, pickTwoColours } from "./hash";
 import type { AvatarInput } from "./pictures";
-import { circle, drawing, ellipse, path, rect } from "./svg";
+import { circle, ellipse, path, rect, svgImage } from "./svg";
 
 const X = 50;
 const Y = 56;
@@ -151,7 +151,7 @@ function bellySpot(size: number): string {
 export function creatureSvg({ email, initials, dark }: AvatarInput): string {
   const key = avatarKey(email);
   const [body, part] = pickTwoColours(key, 31);
-  return drawing(
+  return svgImage(
     initials,
     rect(0, 0, 100, 100, dark ? "#2C2840" : "#F1EEF9") +
       HEADS[pickIndex(key, 33, 8)]!(part) +

@@ -34,6 +34,7 @@ export function pickTwoColours(key: string, seed: number): [string, string] {
   return [AVATAR_PALETTE[first]!, AVATAR_PALETTE[second >= first ? second + 1 : second]!];
 }
 
+/** The background of an avatar in the "pattern" style. */
 export function avatarFill(email: string): string {
   return AVATAR_PALETTE[avatarHash(avatarKey(email), 7) % 8]!;
 }

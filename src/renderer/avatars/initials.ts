@@ -22,6 +22,7 @@ export function initials(address: Address | null | undefined): string {
   return `${letter(first) || "?"}${letter(second)}`.toUpperCase();
 }
 
+/** The background of the avatars that are just letters on a plain colour. */
 export function avatarColor(seed: string): string {
   let hash = 0;
   for (const char of seed) hash = (Math.imul(hash, 31) + char.charCodeAt(0)) >>> 0;

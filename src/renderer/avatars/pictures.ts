@@ -9,7 +9,7 @@ import {
   pickIndex,
   pickTwoColours,
 } from "./hash";
-import { circle, drawing, element, path, rect, SANS, text } from "./svg";
+import { centredText, circle, element, path, rect, SANS, svgImage } from "./svg";
 
 export interface AvatarInput {
   email: string;
@@ -56,16 +56,18 @@ function cells(
 
 function patternSvg({ email, initials }: AvatarInput): string {
   const grid = avatarGrid(avatarKey(email), 6, 6, 11);
-  return drawing(
+  return svgImage(
     initials,
-    rect(0, 0, 100, 100, avatarFill(email)) + cells(grid, 0, 100 / 6, 0.5, "#fff", 0.24) + text(initials),
+    rect(0, 0, 100, 100, avatarFill(email)) +
+      cells(grid, 0, 100 / 6, 0.5, "#fff", 0.24) +
+      centredText(initials),
   );
 }
 
 export function avatarBadgeSvg(email: string): string {
   const key = avatarKey(email);
   const [, colour] = pickTwoColours(key, 21);
-  return drawing(
+  return svgImage(
     "",
     rect(0, 0, 100, 100, "#fff", { rx: 22 }) + cells(avatarGrid(key, 5, 5, 23), 8, 84 / 5, 0.4, colour),
   );
@@ -96,10 +98,10 @@ function monogramSvg({ email, initials, dark }: AvatarInput): string {
   const shape = shapePath(pickIndex(key, 54, 6));
   const dotCode = avatarHash(key, 55) & 1023;
   const ink = outlined ? colour : "#fff";
-  return drawing(
+  return svgImage(
     initials,
     (outlined ? outline(shape, colour, dark ? "#1C1928" : "#FFFFFF", key) : path(shape, colour)) +
-      text(initials, {
+      centredText(initials, {
         ...font,
         y: 47,
         fill: ink,

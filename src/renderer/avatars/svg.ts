@@ -37,7 +37,7 @@ export const rect = (
 export const path = (d: string, fill: string, more: Attributes = {}) =>
   element("path", { d: d.replace(/-?\d+\.\d{3,}/g, (n) => String(round(Number(n)))), fill, ...more });
 
-export function drawing(label: string, content: string): string {
+export function svgImage(label: string, content: string): string {
   return element(
     "svg",
     {
@@ -65,7 +65,7 @@ interface LetterOptions {
 }
 
 /** Letters centred in the box, with a soft shadow. */
-export function text(letters: string, options: LetterOptions = {}): string {
+export function centredText(letters: string, options: LetterOptions = {}): string {
   const {
     size = 38,
     y = 52,

@@ -6,7 +6,7 @@ import { useT } from "../i18n/useT";
 import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
 import type { OpenDraft } from "./OpenDraft";
-import { OverLimit, SizeMeter } from "./size/SizeMeter";
+import { OverLimitNotice, SizeMeter } from "./size/SizeMeter";
 import { shrinkCandidates } from "./size/shrinkPictures";
 import { knownSize } from "./size/sizeState";
 import type { MessageSize } from "./size/useMessageSize";
@@ -46,7 +46,7 @@ export function AttachmentArea({ draft, openDraft, size, sending, onSendAnyway }
         {limit && <SizeMeter state={state} limit={limit} />}
       </div>
       {limit && state.verdict === "over" && (
-        <OverLimit total={state.estimate.total} limit={limit}>
+        <OverLimitNotice total={state.estimate.total} limit={limit}>
           {attachments.length > 0 && (
             <Button size="sm" onClick={size.removeLargest}>
               {t("size.removeLargest")}
@@ -60,7 +60,7 @@ export function AttachmentArea({ draft, openDraft, size, sending, onSendAnyway }
           <Button size="sm" disabled={sending} onClick={onSendAnyway}>
             {t("size.sendAnyway")}
           </Button>
-        </OverLimit>
+        </OverLimitNotice>
       )}
     </div>
   );

@@ -14,6 +14,7 @@ import { restoreLostFocus } from "../ui/restoreLostFocus";
 import { useReturnFocus } from "../ui/returnFocus";
 import { replayTyping } from "../ui/typingBuffer";
 import { AttachmentArea } from "./AttachmentArea";
+import { ComposeBody } from "./ComposeBody";
 import { useSenderFallback } from "./changeSender";
 import { useComposeTextStyle } from "./composeTextStyle";
 import { useAutosave, useClosing } from "./draftSaving";
@@ -23,7 +24,6 @@ import { addFiles } from "./files/addFiles";
 import { DropOverlay } from "./files/DropOverlay";
 import { useFileDrag } from "./files/useFileDrag";
 import { HeaderRows } from "./header/HeaderRows";
-import { MessageBody } from "./MessageBody";
 import { OpenDraft } from "./OpenDraft";
 import { usePluginOperations } from "./pluginOps";
 import { draftNoteText } from "./size/sizeState";
@@ -144,8 +144,8 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
           draft={draft}
           openDraft={openDraft}
           editor={editor}
-          formatting={showFormatting}
-          onFormatting={toggleFormatting}
+          isFormattingShown={showFormatting}
+          onToggleFormatting={toggleFormatting}
           onMinimize={onMinimize}
         />
         {draft.sendError && (
@@ -156,7 +156,7 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
         {showFormatting && (
           <FormatToolbar editor={editor} defaultFont={textStyle.font} defaultSizePx={textStyle.sizePx} />
         )}
-        <MessageBody editor={editor} />
+        <ComposeBody editor={editor} />
         {/* Below the text, so that the text doesn't move when the cursor enters a table. */}
         <TableBar editor={editor} />
         <AttachmentArea

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { useStore } from "../store/store";
 import { ErrorBoundary } from "../ui/ErrorBoundary";
-import { useCardSizes } from "./useCardSizes";
+import { useMinimizedCards } from "./useMinimizedCards";
 
 /** The editor is nearly as large as the rest of the window's code, so it loads afterwards, or on demand. */
 function useComposer(isWanted: boolean) {
@@ -23,7 +23,7 @@ function useComposer(isWanted: boolean) {
 export function ComposerRow() {
   const composers = useStore((state) => state.composers);
   const Composer = useComposer(composers.length > 0);
-  const sizes = useCardSizes(composers.map(({ id }) => id));
+  const minimizedCards = useMinimizedCards(composers.map(({ id }) => id));
   if (!Composer || composers.length === 0) return null;
   return (
     <div className="pointer-events-none fixed right-4 bottom-0 left-4 z-30 flex items-end justify-end gap-3">
@@ -36,9 +36,9 @@ export function ComposerRow() {
         >
           <Composer
             draft={draft}
-            minimized={sizes.isMinimized(draft.id)}
-            onMinimize={() => sizes.minimize(draft.id)}
-            onRestore={() => sizes.restore(draft.id)}
+            minimized={minimizedCards.isMinimized(draft.id)}
+            onMinimize={() => minimizedCards.minimize(draft.id)}
+            onRestore={() => minimizedCards.restore(draft.id)}
           />
         </ErrorBoundary>
       ))}

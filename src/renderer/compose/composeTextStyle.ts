@@ -3,6 +3,7 @@ import { useStore } from "../store/store";
 import { DEFAULT_FONT, type Font, fontById, NORMAL_SIZE_PX, sizePx } from "./editor/formats";
 import type { MailTextStyle } from "./emailHtml";
 
+/** The font, size and colour that the user has chosen for writing mail. */
 export interface ComposeTextStyle {
   font: Font;
   sizePx: number;
@@ -10,7 +11,7 @@ export interface ComposeTextStyle {
   color: string;
 }
 
-export function textStyleOf(settings: ComposeSettings | undefined): ComposeTextStyle {
+export function toComposeTextStyle(settings: ComposeSettings | undefined): ComposeTextStyle {
   return {
     font: fontById(settings?.fontFamily ?? "") ?? DEFAULT_FONT,
     sizePx: sizePx(settings?.fontSize) || NORMAL_SIZE_PX,
@@ -18,9 +19,9 @@ export function textStyleOf(settings: ComposeSettings | undefined): ComposeTextS
   };
 }
 
-export const useComposeTextStyle = () => textStyleOf(useStore((state) => state.settings?.compose));
+export const useComposeTextStyle = () => toComposeTextStyle(useStore((state) => state.settings?.compose));
 
-export const mailTextStyle = ({ font, sizePx, color }: ComposeTextStyle): MailTextStyle => ({
+export const toMailTextStyle = ({ font, sizePx, color }: ComposeTextStyle): MailTextStyle => ({
   fontFamily: font.stack,
   fontSizePx: sizePx,
   color: color || null,

@@ -2,6 +2,7 @@ import { SIGNATURE_MARKER } from "../../common/signatures";
 import { normalizeHex } from "./editor/formats";
 import { preserveSpaces } from "./preserveSpaces";
 
+/** The style of all text in a sent mail that has none of its own, as CSS values. */
 export interface MailTextStyle {
   fontFamily: string;
   fontSizePx: number;

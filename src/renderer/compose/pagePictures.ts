@@ -9,11 +9,11 @@ import type { Draft } from "../../common/records/drafts";
 
 interface HeldPicture {
   dataUrl: string;
-  bytes: number;
+  sizeBytes: number;
 }
 
-const pictures = new Map<string, HeldPicture>();
-const urls = new Map<string, string>();
+const pictureByUrl = new Map<string, HeldPicture>();
+const urlByDataUrl = new Map<string, string>();
 /** The pictures that the core already has, by draft. */
 const sentPictures = new Map<string, Set<string>>();
 
@@ -21,17 +21,17 @@ const DATA_URL = /^data:(image\/[a-z0-9.+-]+);base64,/i;
 
 /** Returns the short URL for an embedded picture; ordinary URLs are returned unchanged. */
 export function holdPicture(src: string): string {
-  const known = urls.get(src);
+  const known = urlByDataUrl.get(src);
   if (known) return known;
   // A blob URL from another page can't be resolved, here or by the recipient.
-  if (src.startsWith("blob:") && !pictures.has(src)) return "";
+  if (src.startsWith("blob:") && !pictureByUrl.has(src)) return "";
   const [start, type] = DATA_URL.exec(src) ?? [];
   if (start === undefined) return src;
   try {
     const bytes = base64.decode(src.slice(start.length));
     const url = URL.createObjectURL(new Blob([bytes], { type }));
-    urls.set(src, url);
-    pictures.set(url, { dataUrl: src, bytes: bytes.length });
+    urlByDataUrl.set(src, url);
+    pictureByUrl.set(url, { dataUrl: src, sizeBytes: bytes.length });
     return url;
   } catch {
     return src;
@@ -39,17 +39,17 @@ export function holdPicture(src: string): string {
 }
 
 /** The data URL of a held picture, for use outside this page. */
-export const dataUrlOf = (url: string) => pictures.get(url)?.dataUrl ?? url;
+export const dataUrlOf = (url: string) => pictureByUrl.get(url)?.dataUrl ?? url;
 
 /** The HTML with its pictures embedded, for use outside this page. */
 export const withEmbeddedPictures = (html: string) => embedPictures(html, dataUrlOf);
 
 /** The size in bytes of each embedded picture, once per occurrence. */
 export function pictureSizes(html: string): number[] {
-  return listPictureUrls(html).flatMap((url) => pictures.get(url)?.bytes ?? []);
+  return listPictureUrls(html).flatMap((url) => pictureByUrl.get(url)?.sizeBytes ?? []);
 }
 
-const heldIn = (html: string) => new Set(listPictureUrls(html).filter((url) => pictures.has(url)));
+const heldIn = (html: string) => new Set(listPictureUrls(html).filter((url) => pictureByUrl.has(url)));
 
 /** Sends the core the pictures that it needs to save or send the draft. It keeps them for later requests. */
 export function sendPicturesToCore({ id, html }: Pick<Draft, "id" | "html">): void {
@@ -58,7 +58,7 @@ export function sendPicturesToCore({ id, html }: Pick<Draft, "id" | "html">): vo
   if (missing.length === 0) return;
   sentPictures.set(id, new Set([...sent, ...missing]));
   for (const url of missing) {
-    const picture = { [url]: pictures.get(url)!.dataUrl };
+    const picture = { [url]: pictureByUrl.get(url)!.dataUrl };
     mail.compose.holdPictures(id, picture).catch(() => sentPictures.get(id)?.delete(url));
   }
 }
@@ -68,8 +68,8 @@ export function releasePictures({ id, html }: Pick<Draft, "id" | "html">, open: 
   if (sentPictures.delete(id)) mail.compose.releasePictures(id).catch(() => {});
   for (const url of heldIn(html)) {
     if (open.some((draft) => draft.html.includes(url))) continue;
-    urls.delete(pictures.get(url)!.dataUrl);
-    pictures.delete(url);
+    urlByDataUrl.delete(pictureByUrl.get(url)!.dataUrl);
+    pictureByUrl.delete(url);
     URL.revokeObjectURL(url);
   }
 }

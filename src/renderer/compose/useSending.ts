@@ -8,8 +8,8 @@ import { useStore } from "../store/store";
 import { askConfirm } from "../ui/ask";
 import type { OpenDraft } from "./OpenDraft";
 import { askSizeChoice } from "./size/askSizeChoice";
-import { loadPluginOffers } from "./size/pluginOffers";
 import { shrinkCandidates } from "./size/shrinkPictures";
+import { loadSizeDialogActions } from "./size/sizeDialogActions";
 import { overText, sizeState } from "./size/sizeState";
 import type { MessageSize } from "./size/useMessageSize";
 import { toOutgoing, toStored } from "./toOutgoing";
@@ -68,7 +68,7 @@ export function useSending(draft: OpenDraft, { size, schedule, setError }: Sendi
       message: overText(sizeState(letter, limit).estimate.total, limit, t),
       canRemove: attachments.length > 0,
       canShrink: shrinkCandidates(attachments).length > 0,
-      pluginActions: await loadPluginOffers(locale),
+      pluginActions: await loadSizeDialogActions(locale),
     });
     if (choice === "remove") size.removeLargest();
     if (choice === "shrink") void size.shrink();

@@ -94,7 +94,7 @@ function RequestForm({ busy, onBusy, onDone }: RequestFormProps) {
     });
     if ("title" in part && isDuplicate) setOutcome(null);
   };
-  const fail = (failure: unknown, otherwise: string) => {
+  const showError = (failure: unknown, otherwise: string) => {
     const isRateLimited = failure instanceof FeatureRequestError && failure.status === 429;
     setOutcome({ kind: "error", text: (isRateLimited && failure.message) || otherwise });
   };
@@ -103,9 +103,9 @@ function RequestForm({ busy, onBusy, onDone }: RequestFormProps) {
     (field === "title" ? titleField : emailField).current?.focus();
   };
 
-  const explain = (failure: unknown) => {
+  const showSubmitError = (failure: unknown) => {
     if (!(failure instanceof FeatureRequestError && failure.status === 422)) {
-      return fail(failure, t("fr.failed"));
+      return showError(failure, t("fr.failed"));
     }
     // The board names the field at fault before a colon.
     const [, field = "", text = ""] = /^(?:(\w+):\s*)?(.*)$/s.exec(failure.message) ?? [];
@@ -129,7 +129,7 @@ function RequestForm({ busy, onBusy, onDone }: RequestFormProps) {
       setOutcome({ kind: "duplicate", text: t("fr.duplicate") });
       setSimilar([answer.existing]);
     } catch (failure) {
-      explain(failure);
+      showSubmitError(failure);
     } finally {
       onBusy(false);
     }
@@ -146,7 +146,7 @@ function RequestForm({ busy, onBusy, onDone }: RequestFormProps) {
         label={`${t("fr.title")} *`}
         placeholder={t("fr.titlePlaceholder")}
         error={errors.title}
-        trailing={<Count text={fields.title} max={TITLE_MAX} />}
+        trailing={<CharacterCount text={fields.title} max={TITLE_MAX} />}
         value={fields.title}
         onChange={(event) => editFields({ title: event.target.value })}
       />
@@ -154,8 +154,8 @@ function RequestForm({ busy, onBusy, onDone }: RequestFormProps) {
         <SimilarRequests
           title={t(isDuplicate ? "fr.duplicateHead" : "fr.similarHead")}
           requests={similar}
-          voting={voting}
-          onVote={(request) => void vote(request).catch((failure) => fail(failure, t("fr.voteFailed")))}
+          votingIds={voting}
+          onVote={(request) => void vote(request).catch((failure) => showError(failure, t("fr.voteFailed")))}
         />
       )}
       <TextArea
@@ -164,7 +164,7 @@ function RequestForm({ busy, onBusy, onDone }: RequestFormProps) {
         className="resize-y"
         label={t("fr.details")}
         placeholder={t("fr.detailsPlaceholder")}
-        hint={<Count text={fields.details} max={DETAILS_MAX} />}
+        hint={<CharacterCount text={fields.details} max={DETAILS_MAX} />}
         value={fields.details}
         onChange={(event) => editFields({ details: event.target.value })}
       />
@@ -199,7 +199,7 @@ function RequestForm({ busy, onBusy, onDone }: RequestFormProps) {
   );
 }
 
-function Count({ text, max }: { text: string; max: number }) {
+function CharacterCount({ text, max }: { text: string; max: number }) {
   return (
     <span className="text-xs text-muted tabular-nums">
       {text.length}/{max}

@@ -117,7 +117,7 @@ function ReportForm({ context, shot, result, onResult }: ReportFormProps) {
           ))}
         </datalist>
         <div className="divide-y overflow-hidden rounded-lg border">
-          <Included
+          <OptionalExtra
             label={t("report.diag")}
             hint={t("report.diagHint")}
             on={diagnostics.included}
@@ -133,9 +133,9 @@ function ReportForm({ context, shot, result, onResult }: ReportFormProps) {
               {t(diagnostics.shown ? "report.diagHide" : "report.diagShow")}
             </Button>
             {diagnostics.shown && <DiagnosticsText {...diagnostics} />}
-          </Included>
+          </OptionalExtra>
           {shot && (
-            <Included
+            <OptionalExtra
               label={t("report.shot")}
               hint={t("report.shotHint")}
               on={withPicture}
@@ -144,7 +144,7 @@ function ReportForm({ context, shot, result, onResult }: ReportFormProps) {
               {withPicture && (
                 <img src={shot.dataUrl} alt={t("report.shotAlt")} className="w-full border-t" />
               )}
-            </Included>
+            </OptionalExtra>
           )}
         </div>
         {/* A screenshot would show the very data that the privacy note promises to leave out. */}
@@ -156,7 +156,7 @@ function ReportForm({ context, shot, result, onResult }: ReportFormProps) {
   );
 }
 
-interface IncludedProps {
+interface OptionalExtraProps {
   label: string;
   hint: string;
   on: boolean;
@@ -164,7 +164,7 @@ interface IncludedProps {
   children: ReactNode;
 }
 
-function Included({ label, hint, on, onChange, children }: IncludedProps) {
+function OptionalExtra({ label, hint, on, onChange, children }: OptionalExtraProps) {
   return (
     <div>
       <SwitchRow checked={on} onChange={onChange}>

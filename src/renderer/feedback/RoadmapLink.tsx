@@ -1,7 +1,7 @@
 import { ExternalLink } from "lucide-react";
 import { useT } from "../i18n/useT";
 import { Button } from "../ui/Button";
-import { openRoadmap } from "../ui/openSite";
+import { openRoadmap } from "../ui/openProductSite";
 
 export function RoadmapLink() {
   const t = useT();

@@ -7,11 +7,11 @@ interface SimilarRequestsProps {
   title: string;
   requests: readonly FeatureRequestItem[];
   /** The requests with a vote in flight. */
-  voting: ReadonlySet<string>;
+  votingIds: ReadonlySet<string>;
   onVote: (request: FeatureRequestItem) => void;
 }
 
-export function SimilarRequests({ title, requests, voting, onVote }: SimilarRequestsProps) {
+export function SimilarRequests({ title, requests, votingIds, onVote }: SimilarRequestsProps) {
   const t = useT();
   return (
     <section aria-live="polite" className="rounded-lg border px-3 py-2.5">
@@ -29,7 +29,7 @@ export function SimilarRequests({ title, requests, voting, onVote }: SimilarRequ
                 title: request.title,
                 n: request.votes,
               })}
-              disabled={voting.has(request.id)}
+              disabled={votingIds.has(request.id)}
               onClick={() => onVote(request)}
             >
               {request.votes}

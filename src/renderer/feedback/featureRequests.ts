@@ -19,7 +19,7 @@ async function unwrap<T>(request: Promise<FeatureBoardResult<T>>): Promise<T> {
 
 /** The maker's board of feature requests, which only the core can reach. */
 export const featureRequests = {
-  similar: (title: string) => unwrap(mail.feedback.similar(title)),
+  findSimilar: (title: string) => unwrap(mail.feedback.similar(title)),
   submit: (input: FeatureRequestInput) => unwrap(mail.feedback.submit(input)),
   vote: (id: string) => unwrap(mail.feedback.vote(id)),
   unvote: (id: string) => unwrap(mail.feedback.unvote(id)),

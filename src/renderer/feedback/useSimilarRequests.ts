@@ -17,7 +17,7 @@ export function useSimilarRequests(title: string, isDuplicate: boolean) {
     if (wanted.length < TITLE_MIN) return setSimilar([]);
     let current = true;
     const timer = setTimeout(() => {
-      featureRequests.similar(wanted).then(
+      featureRequests.findSimilar(wanted).then(
         (found) => current && setSimilar(found),
         () => {},
       );

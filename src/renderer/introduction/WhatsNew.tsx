@@ -2,7 +2,7 @@ import { useT } from "../i18n/useT";
 import { Peek } from "../mascot/Peek";
 import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
-import { openHelp } from "../ui/openSite";
+import { openHelp } from "../ui/openProductSite";
 import { featuresByVersion, type NewFeature } from "./newFeatures";
 import { closeNews, useWhatsNew } from "./whatsNew";
 
@@ -11,7 +11,7 @@ const NEWS_VALUES = { old: "RU47 Dure" };
 
 export function WhatsNew() {
   const t = useT();
-  const { open, rows, version } = useWhatsNew();
+  const { open, features, version } = useWhatsNew();
   if (open === "all") {
     return (
       <News title={t("whatsNew.allTitle")}>
@@ -25,16 +25,16 @@ export function WhatsNew() {
       </News>
     );
   }
-  const announced = rows.find((feature) => "announcement" in feature);
+  const announced = features.find((feature) => "announcement" in feature);
   if (!announced) {
     return (
       <News title={t("whatsNew.title", { version })}>
         <p className="pb-3 text-muted">{t("whatsNew.subtitle")}</p>
-        <FeatureList features={rows} />
+        <FeatureList features={features} />
       </News>
     );
   }
-  const others = rows.filter((feature) => feature !== announced);
+  const others = features.filter((feature) => feature !== announced);
   return (
     <News title={t(`whatsNew.${announced.id}.title`)}>
       <div className="flex flex-col items-center gap-2 pb-4 text-center">

@@ -25,7 +25,7 @@ test.each<[string, Partial<WhatsNewStatus>, object | null, string[]]>([
 ])("the news after having seen %s", (_, status, first, rows) => {
   const found = newsFor({ suppressed: false, seen: null, install: "fresh", ...status });
   expect(found.initialSeen).toEqual(first);
-  expect(found.news?.rows.map(({ id }) => id) ?? []).toEqual(rows);
+  expect(found.news?.features.map(({ id }) => id) ?? []).toEqual(rows);
   if (found.news) expect(found.news.seen.version).toBe("0.1.21");
 });
 

@@ -82,14 +82,14 @@ const NEWEST = newestOf(FEATURES.map(({ version }) => version));
 const EVERYTHING: WhatsNewSeen = { version: NEWEST, ids: FEATURES.map(({ id }) => id) };
 
 interface News {
-  rows: NewFeature[];
+  features: NewFeature[];
   version: string;
   /** The state to store once the news is closed; it includes the features that didn't fit. */
   seen: WhatsNewSeen;
 }
 
 /**
- * `news` is what to show. `first` is what to store at once if nothing was stored yet; for a new user, every
+ * `news` is what to show. `initialSeen` is what to store at once if nothing was stored yet; for a new user, every
  * feature counts as seen.
  */
 export function newsFor({ seen: stored, install }: WhatsNewStatus): {
@@ -104,13 +104,16 @@ export function newsFor({ seen: stored, install }: WhatsNewStatus): {
   if (unseen.length === 0) return { initialSeen, news: null };
   const isHighlight = (feature: Feature) => feature.popup === true;
   const newestFirst = unseen.toSorted((a, b) => byVersion(b.version, a.version));
-  const rows = [
+  const features = [
     ...newestFirst.filter(isHighlight),
     ...newestFirst.filter((feature) => !isHighlight(feature)),
   ].slice(0, ROWS_MAX);
   const version = newestOf(unseen.map((feature) => feature.version));
   const ids = [...new Set([...seen.ids, ...unseen.map(({ id }) => id)])];
-  return { initialSeen, news: { rows, version, seen: { version: newestOf([seen.version, version]), ids } } };
+  return {
+    initialSeen,
+    news: { features, version, seen: { version: newestOf([seen.version, version]), ids } },
+  };
 }
 
 /** All features, newest version first. */

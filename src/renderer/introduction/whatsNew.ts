@@ -5,7 +5,7 @@ import { type NewFeature, newsFor } from "./newFeatures";
 interface WhatsNewState {
   /** The features added since the last version, or all features. */
   open: "update" | "all" | null;
-  rows: NewFeature[];
+  features: NewFeature[];
   version: string;
   /** Stored when the news is closed. */
   pending: WhatsNewSeen | null;
@@ -14,7 +14,7 @@ interface WhatsNewState {
 
 export const useWhatsNew = create<WhatsNewState>(() => ({
   open: null,
-  rows: [],
+  features: [],
   version: "",
   pending: null,
   checked: false,
@@ -32,7 +32,12 @@ export async function openNewsIfAny(): Promise<void> {
   const { initialSeen, news } = newsFor(status);
   if (initialSeen) await save(initialSeen);
   if (news) {
-    useWhatsNew.setState({ open: "update", rows: news.rows, version: news.version, pending: news.seen });
+    useWhatsNew.setState({
+      open: "update",
+      features: news.features,
+      version: news.version,
+      pending: news.seen,
+    });
   }
 }
 

@@ -14,6 +14,7 @@ import { SwitchRow } from "../ui/Switch";
 /** The senders that the sheet offers to block; null while it is closed. */
 const useBlockSheet = create<{ senders: BlockSender[] | null }>(() => ({ senders: null }));
 
+/** Opens the sheet. Nothing is blocked until the user confirms. */
 export const openBlock = (senders: BlockSender[]) => useBlockSheet.setState({ senders });
 const closeBlock = () => useBlockSheet.setState({ senders: null });
 

@@ -6,7 +6,7 @@ import { useStore } from "../store/store";
 import { allCount, tabKey, tabStrip } from "../store/tabs";
 import { classes } from "../ui/classes";
 import { TAB_ICONS } from "./tabIcons";
-import { type Fit, showsIcon, showsName, useTabFit } from "./useTabFit";
+import { showsIcon, showsName, type TabFit, useTabFit } from "./useTabFit";
 
 const KEY_TARGET: Record<string, (at: number, count: number) => number> = {
   ArrowRight: (at, count) => (at + 1) % count,
@@ -71,11 +71,11 @@ function Tab({
   tab: InboxTab;
   isSelected: boolean;
   count: number;
-  fit: Fit;
+  fit: TabFit;
   wide: boolean;
 }) {
   const t = useT();
-  const { over: dropping, handlers } = useMailDrop(
+  const { isDragOver: dropping, handlers } = useMailDrop(
     tab === "all" ? null : (ids) => useStore.getState().moveToTab(tab, ids),
   );
   const flashed = useStore((state) => (state.flashTab?.tab === tab && !isSelected ? state.flashTab.n : 0));

@@ -7,7 +7,7 @@ import { tabKey } from "../store/tabs";
 import { viewRole } from "../store/views";
 import { CountingText } from "../ui/CountingText";
 import { ProgressBar } from "../ui/ProgressBar";
-import { useBackToList } from "../ui/useBackToList";
+import { useFocusListOnUnmount } from "../ui/useFocusListOnUnmount";
 import { listTitle } from "./listTitle";
 import { useHasTabs } from "./useHasTabs";
 
@@ -15,7 +15,7 @@ import { useHasTabs } from "./useHasTabs";
 const BULK_PROGRESS_MIN = 200;
 
 function Banner({ children }: { children: ReactNode }) {
-  useBackToList();
+  useFocusListOnUnmount();
   return (
     <div role="status" className="shrink-0 bg-sunken px-4 py-2 text-center text-xs text-pretty">
       {children}
@@ -43,7 +43,7 @@ export function ListBanner() {
   if (job && job.total >= BULK_PROGRESS_MIN) return <JobProgress />;
   if (all) return <AllSelected />;
   if (offer) return <SelectAllOffer />;
-  if (idle && (cleanRole === "trash" || cleanRole === "spam")) return <EmptyFolderBanner role={cleanRole} />;
+  if (idle && (cleanRole === "trash" || cleanRole === "spam")) return <EmptyingOffer role={cleanRole} />;
   return null;
 }
 
@@ -101,7 +101,7 @@ function SelectAllOffer() {
   );
 }
 
-function EmptyFolderBanner({ role }: { role: "trash" | "spam" }) {
+function EmptyingOffer({ role }: { role: "trash" | "spam" }) {
   const t = useT();
   const automatic = useStore(({ view, accounts, autoDelete }) => {
     const ids = view.kind === "folder" ? [view.accountId] : accounts.map((account) => account.id);

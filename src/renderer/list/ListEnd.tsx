@@ -16,7 +16,7 @@ export function ListEnd() {
   const empty = useStore((state) => state.messages.length === 0);
   const isFirstSync = useIsFirstSync();
   const searched = useStore(({ view }) => view.kind === "search");
-  const pages = useStore(({ view }) => ["folder", "role", "label"].includes(view.kind));
+  const isPaged = useStore(({ view }) => ["folder", "role", "label"].includes(view.kind));
   const retry = () => {
     useStore.setState({ olderMailState: "idle" });
     useStore.getState().loadMore();
@@ -42,5 +42,5 @@ export function ListEnd() {
     );
   }
   if (searched && hasMore && !empty) return <div className={lineClass}>{t("list.newestMatches")}</div>;
-  return !hasMore && !empty && pages ? <div className={lineClass}>{t("list.noOlder")}</div> : null;
+  return !hasMore && !empty && isPaged ? <div className={lineClass}>{t("list.noOlder")}</div> : null;
 }

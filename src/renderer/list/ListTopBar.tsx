@@ -1,7 +1,7 @@
 import { PanelBottom, PanelRight, RefreshCw, Rows3, Search, X } from "lucide-react";
 import { type KeyboardEvent, useEffect, useRef } from "react";
 import type { AppSettings } from "../../common/records/settings";
-import { PlainWordsSearch } from "../ai/slots";
+import { NlSearchButton } from "../ai/slots";
 import { useT } from "../i18n/useT";
 import { editSettings } from "../store/edits";
 import { useStore } from "../store/store";
@@ -83,7 +83,7 @@ function SearchBox() {
         onKeyDown={onKeyDown}
         trailing={
           <>
-            <PlainWordsSearch query={query} />
+            <NlSearchButton query={query} />
             {query && <IconButton icon={X} size="sm" label={t("list.clear")} onClick={clear} />}
           </>
         }

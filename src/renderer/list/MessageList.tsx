@@ -1,4 +1,4 @@
-import { PriorityBar, SearchConditions } from "../ai/slots";
+import { PriorityBar, SearchSpecChips } from "../ai/slots";
 import { useStore } from "../store/store";
 import { classes } from "../ui/classes";
 import { CategoryTabs } from "./CategoryTabs";
@@ -30,7 +30,7 @@ export function MessageList() {
   return (
     <section className={classes("flex min-w-0 flex-col bg-surface", SHAPES[pane], reading && COVERED[pane])}>
       <ListTopBar />
-      <SearchConditions />
+      <SearchSpecChips />
       {byPriority && <PriorityBar />}
       {byPriority && <PriorityFilters />}
       {tabbed && <CategoryTabs wide={pane !== "right"} />}

@@ -8,7 +8,7 @@ import { useT } from "../i18n/useT";
 import { trustRing } from "../people/risk";
 import { useAccount, useRowPeople } from "../people/usePeople";
 import { prefetchMail } from "../reader/prefetchMail";
-import { MAIL_DRAG } from "../sidebar/mailDrop";
+import { MAIL_DRAG_TYPE } from "../sidebar/mailDrop";
 import { useStore } from "../store/store";
 import { Checkbox } from "../ui/Checkbox";
 import { classes } from "../ui/classes";
@@ -54,7 +54,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   };
   const onDragStart = (event: DragEvent) => {
     const ids = selected ? useStore.getState().selectedIds : [message.id];
-    event.dataTransfer.setData(MAIL_DRAG, ids.join(","));
+    event.dataTransfer.setData(MAIL_DRAG_TYPE, ids.join(","));
     event.dataTransfer.effectAllowed = "move";
   };
   return (

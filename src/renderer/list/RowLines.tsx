@@ -13,7 +13,7 @@ import type { ViewState } from "../store/state";
 import { useStore } from "../store/store";
 import { tabKey } from "../store/tabs";
 import { messageRole, viewRole } from "../store/views";
-import { namesOf } from "../tracking/summaries";
+import { toNamesByAddress } from "../tracking/summaries";
 import { DeliveredTrackingIcon, TrackingIcon } from "../tracking/TrackingIcon";
 import { Chip } from "../ui/Chip";
 import { classes } from "../ui/classes";
@@ -33,7 +33,7 @@ export function FirstLine({
   const account = useAccount(message.accountId);
   const settings = useStore((state) => state.settings);
   const { level } = effectiveRisk(message, account, settings);
-  const nobody = people.outgoing && people.names.length === 0;
+  const hasNoRecipients = people.outgoing && people.names.length === 0;
   return (
     <div className="flex items-center gap-1.5 leading-5">
       {look.dot && (
@@ -46,7 +46,7 @@ export function FirstLine({
       )}
       <span
         dir="auto"
-        className={classes("min-w-0 flex-1 truncate text-left", nobody ? "text-muted" : look.sender)}
+        className={classes("min-w-0 flex-1 truncate text-left", hasNoRecipients ? "text-muted" : look.sender)}
       >
         {peopleText(people, t)}
       </span>
@@ -176,6 +176,8 @@ function TrackingMark({ message, active }: { message: MessageSummary; active: bo
       (messageId ? state.trackedByMessageId.get(messageId) : undefined),
   );
   if (tracked)
-    return <TrackingIcon tracked={tracked} names={namesOf(message.to)} tabIndex={rowTabIndex(active)} />;
+    return (
+      <TrackingIcon tracked={tracked} names={toNamesByAddress(message.to)} tabIndex={rowTabIndex(active)} />
+    );
   return trackingId ? <DeliveredTrackingIcon /> : null;
 }

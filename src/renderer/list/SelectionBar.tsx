@@ -10,7 +10,7 @@ import { useStore } from "../store/store";
 import { viewRole } from "../store/views";
 import { classes } from "../ui/classes";
 import { IconButton } from "../ui/IconButton";
-import { useBackToList } from "../ui/useBackToList";
+import { useFocusListOnUnmount } from "../ui/useFocusListOnUnmount";
 
 const TOOLS = [
   ACTIONS.deleteForever,
@@ -27,7 +27,7 @@ const TOOLS = [
 /** The tools for the selected rows. The store's actions look up the selection themselves. */
 export function SelectionBar() {
   const t = useT();
-  useBackToList();
+  useFocusListOnUnmount();
   const { clearSelection } = useStore.getState();
   const view = useStore((state) => state.view);
   const folders = useStore((state) => state.folders);
@@ -40,9 +40,9 @@ export function SelectionBar() {
   }, [messages, selectedIds]);
   const target: ActionTarget = {
     role: viewRole(view, folders),
-    read: !scopeAll && !anyUnread,
-    snoozed: view.kind === "snoozed",
-    whole: scopeAll !== null,
+    isRead: !scopeAll && !anyUnread,
+    isSnoozed: view.kind === "snoozed",
+    isWholeView: scopeAll !== null,
   };
   const inBin = isTrashOrSpam(target.role);
   const n = formatNumber(scopeAll?.total ?? selectedIds.length);

@@ -2,15 +2,19 @@ import { useLayoutEffect, useState } from "react";
 
 /** The levels, each showing less of a tab than the one before, to try until the strip fits. */
 const FITS = ["full", "label", "tight", "selected", "icon"] as const;
-export type Fit = (typeof FITS)[number];
+export type TabFit = (typeof FITS)[number];
 
-export const showsIcon = (fit: Fit, isSelected: boolean) =>
+export const showsIcon = (fit: TabFit, isSelected: boolean) =>
   fit === "full" || fit === "icon" || (fit === "selected" && !isSelected);
-export const showsName = (fit: Fit, isSelected: boolean) =>
+export const showsName = (fit: TabFit, isSelected: boolean) =>
   fit !== "icon" && (fit !== "selected" || isSelected);
 
 /** Starts at the roomiest level whenever the contents or the width change, and steps down until everything fits. */
-export function useTabFit(strip: React.RefObject<HTMLElement | null>, start: Fit, contents: string): Fit {
+export function useTabFit(
+  strip: React.RefObject<HTMLElement | null>,
+  start: TabFit,
+  contents: string,
+): TabFit {
   const [width, setWidth] = useState(0);
   const key = `${start} ${width} ${contents}`;
   const [level, setLevel] = useState({ key, fit: start });

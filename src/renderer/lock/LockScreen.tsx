@@ -8,14 +8,14 @@ import { UnlockForm } from "./UnlockForm";
 export function LockScreen() {
   const [state, setState] = useState<LockState | null>(null);
   const [changes, setChanges] = useState(0);
-  const before = useRef<Element | null>(null);
+  const focusedBeforeLock = useRef<Element | null>(null);
   const refresh = useCallback(async () => setState(await mail.security.lockState()), []);
 
   useEffect(() => {
     void refresh();
     return mail.on("lock:changed", async ({ locked }) => {
       // Remember the focus now, since the page behind is about to lose it.
-      if (locked) before.current = document.activeElement;
+      if (locked) focusedBeforeLock.current = document.activeElement;
       const next = await mail.security.lockState();
       setState(next);
       setChanges((count) => count + 1);
@@ -26,8 +26,8 @@ export function LockScreen() {
   const isLifted = state?.locked === false;
   useLayoutEffect(() => {
     if (!isLifted) return;
-    restoreFocus(null, before.current, { preventScroll: false });
-    before.current = null;
+    restoreFocus(null, focusedBeforeLock.current, { preventScroll: false });
+    focusedBeforeLock.current = null;
   }, [isLifted]);
 
   if (!state?.locked) return null;

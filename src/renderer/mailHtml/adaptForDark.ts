@@ -115,7 +115,7 @@ function keepColoursOnPictures(elements: HTMLElement[], grounds: Backgrounds, wi
   return kept;
 }
 
-const skipped = (element: Element) => SKIP.has(element.tagName.toUpperCase());
+const isSkipped = (element: Element) => SKIP.has(element.tagName.toUpperCase());
 
 /** The dark counterpart of a background colour that would glare; null for any other. */
 function darkened(colour: Rgba | null, page: Rgba): Rgba | null {
@@ -127,7 +127,7 @@ function darkened(colour: Rgba | null, page: Rgba): Rgba | null {
 function darkenBackgrounds(elements: HTMLElement[], grounds: Backgrounds): void {
   // Every background is read before the first is changed: mixing the two makes the page restyle itself each time.
   const backgrounds = elements
-    .filter((element) => !skipped(element) && !element.dataset.nuveloDark)
+    .filter((element) => !isSkipped(element) && !element.dataset.nuveloDark)
     .map((element) => ({
       element,
       colour: grounds.colourOf(element),
@@ -155,7 +155,7 @@ function makeReadable(elements: HTMLElement[], win: Window, grounds: Backgrounds
   const changed = new Set<Element | null>();
   const texts = elements.flatMap((element) => {
     if (changed.has(element.parentElement)) changed.add(element);
-    if (skipped(element) || !hasOwnText(element)) return [];
+    if (isSkipped(element) || !hasOwnText(element)) return [];
     const colour = computedColour(win.getComputedStyle(element).color);
     if (!colour || colour.a === 0) return [];
     // Text that is readable on a background of its own must not inherit the new colour of the text around it.

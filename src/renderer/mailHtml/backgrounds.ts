@@ -30,7 +30,7 @@ export class Backgrounds {
   colourOf(element: Element): Rgba | null {
     let colour = this.own.get(element);
     if (colour === undefined) {
-      colour = visible(this.win.getComputedStyle(element).backgroundColor);
+      colour = visibleColour(this.win.getComputedStyle(element).backgroundColor);
       this.own.set(element, colour);
     }
     return colour;
@@ -80,7 +80,7 @@ export class Backgrounds {
   }
 }
 
-function visible(text: string): Rgba | null {
+function visibleColour(text: string): Rgba | null {
   const colour = computedColour(text);
   return colour && colour.a > 0.05 ? colour : null;
 }

@@ -32,6 +32,7 @@ export function foldMarkup(parts: BodyPieces, labels: FoldLabels, token: string)
   return parts.visible + quotePill(labels, token) + hidden + parts.trailing;
 }
 
+/** Finds the fold's pill and its quoted part in a frame; null if the mail has no fold. */
 function foldElements(doc: Document, token: string): { pill: HTMLElement; quoted: HTMLElement } | null {
   const pill = doc.querySelector<HTMLElement>(`[${PILL}="${CSS.escape(token)}"]`);
   const quoted = doc.querySelector<HTMLElement>(`[${QUOTED}="${CSS.escape(token)}"]`);

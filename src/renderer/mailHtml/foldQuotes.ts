@@ -13,6 +13,7 @@ export interface BodyPieces {
   trailing: string;
 }
 
+/** The pieces, with the decision whether the quoted one is folded. */
 interface BodyParts extends BodyPieces {
   fold: boolean;
   /** How certain it is that the quoted text appears elsewhere in the conversation. */
@@ -26,6 +27,7 @@ interface FoldContext {
   thread: ThreadItem[];
 }
 
+/** The start of each other message's text, to compare the quoted history with. */
 export function threadContext(thread: readonly MessageSummary[], selfId: string): ThreadItem[] {
   return thread.filter((message) => message.id !== selfId).map(({ snippet }) => ({ snippet }));
 }

@@ -73,7 +73,7 @@ export function frameDocument(
   { dark, ash }: FrameOptions,
   fold: { labels: FoldLabels; token: string },
 ): string {
-  const pictures = body.remotePictures ? "data: http: https:" : "data:";
+  const pictures = body.allowsRemotePictures ? "data: http: https:" : "data:";
   const policy = `default-src 'none'; style-src 'unsafe-inline'; font-src data:; img-src ${pictures}`;
   const options = dark ? (ash ? "dark ash" : "dark") : "";
   const attributes = Object.entries({

@@ -25,13 +25,13 @@ export function handleFrameInput(
   { element, doc, token }: WrittenFrame,
   { onInteract, onToggleQuote, onSuspiciousLink }: FrameHandlers,
 ): () => void {
-  const press = () => {
+  const onPointerDown = () => {
     // The page's menus close on a click outside them, but clicks in the frame don't reach the page.
     element.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
     element.dispatchEvent(new MouseEvent("mousedown", { bubbles: true }));
     onInteract();
   };
-  const key = (event: KeyboardEvent) => {
+  const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === '"' && !event.ctrlKey && !event.metaKey && !event.altKey) {
       event.preventDefault();
       onInteract();
@@ -42,7 +42,7 @@ export function handleFrameInput(
       if (!element.dispatchEvent(same)) event.preventDefault();
     }
   };
-  const click = (event: MouseEvent) => {
+  const onClick = (event: MouseEvent) => {
     const target = event.target as Element;
     const link = target.closest("a");
     const onPill = pillAt(target, token) !== null;
@@ -56,19 +56,19 @@ export function handleFrameInput(
   /**
    * Dragged HTML already has the dark page's colours, which are unreadable elsewhere, so drag only the text.
    */
-  const drag = ({ dataTransfer }: DragEvent) => {
+  const onDragStart = ({ dataTransfer }: DragEvent) => {
     const isText = dataTransfer?.types.includes("text/uri-list") === false;
     if (isText && element.dataset.dark === "adapted") dataTransfer.clearData("text/html");
   };
   const ended = new AbortController();
   const { signal } = ended;
-  doc.addEventListener("pointerdown", press, { signal });
-  doc.addEventListener("keydown", key, { signal });
-  doc.addEventListener("click", click, { signal });
-  doc.addEventListener("dragstart", drag, { signal });
+  doc.addEventListener("pointerdown", onPointerDown, { signal });
+  doc.addEventListener("keydown", onKeyDown, { signal });
+  doc.addEventListener("click", onClick, { signal });
+  doc.addEventListener("dragstart", onDragStart, { signal });
   doc.addEventListener("copy", () => restoreColoursForCopy(doc), { signal });
   // A middle click would open the address in a window of its own, past every check.
-  doc.addEventListener("auxclick", click, { signal });
+  doc.addEventListener("auxclick", onClick, { signal });
   return () => ended.abort();
 }
 

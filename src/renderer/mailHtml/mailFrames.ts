@@ -40,7 +40,7 @@ function writeFrame(container: Element, body: CleanBody, options: FrameOptions):
   doc.write(frameDocument(body, options, { labels: foldLabels(), token }));
   doc.close();
   if (options.dark) adaptQuietly(adaptForDark, doc);
-  else if (body.blocked > 0) adaptQuietly(adaptToBlockedBackgrounds, doc);
+  else if (body.blockedCount > 0) adaptQuietly(adaptToBlockedBackgrounds, doc);
   if (options.quoteOpen) setQuoteOpen(doc, token, true, foldLabels(), true);
   return { element, doc, token, stop: fitFrameHeight(element, doc) };
 }
@@ -61,7 +61,7 @@ let shownWidth = 0;
 
 export function prerenderFrame(body: CleanBody, options: FrameOptions): void {
   // Pictures from the network would tell their sender that the mail is read.
-  if (body.remotePictures || shownWidth === 0) return;
+  if (body.allowsRemotePictures || shownWidth === 0) return;
   dropPrerendered();
   const offscreenBox = document.createElement("div");
   offscreenBox.inert = true;

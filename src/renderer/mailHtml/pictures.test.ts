@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { canOpenLink, isMisleadingLink, linkTextForWarning, urlForWarning } from "./links";
-import { isRemote, withoutRemoteCssPictures } from "./pictures";
+import { isRemoteUrl, withoutRemoteCssPictures } from "./pictures";
 
 it("finds remote pictures in styles however they are written", () => {
   const cases: [string, number, string?][] = [
@@ -32,7 +32,7 @@ it.each([
   ["cid:logo@x", false],
   ["blob:https://page.example/1", false],
 ])("the picture %j comes from the network: %s", (address, expected) => {
-  expect(isRemote(address)).toBe(expected);
+  expect(isRemoteUrl(address)).toBe(expected);
 });
 
 it.each(["url(", "url( ", "image-set('", "@font-face{", "/* "])(

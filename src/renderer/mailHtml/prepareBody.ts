@@ -13,15 +13,15 @@ export interface CleanBody extends BodyPieces {
   /** The colours, font and direction that the mail gives its body. */
   attributes: Record<string, string>;
   /** The number of remote pictures that were blocked. */
-  blocked: number;
+  blockedCount: number;
   /** Whether the frame may load pictures from the network. */
-  remotePictures: boolean;
+  allowsRemotePictures: boolean;
   /** Whether this is only the beginning of the mail. */
   isShortened: boolean;
 }
 
 interface Preparation {
-  remotePictures: boolean;
+  allowsRemotePictures: boolean;
   /** Keep the whole mail, however long it takes to draw. */
   whole?: boolean;
   resolveCid: (contentId: string) => string | undefined;
@@ -29,9 +29,9 @@ interface Preparation {
 
 export function prepareBody(
   parts: BodyPieces,
-  { remotePictures, whole, resolveCid }: Preparation,
+  { allowsRemotePictures, whole, resolveCid }: Preparation,
 ): CleanBody {
-  let blocked = 0;
+  let blockedCount = 0;
   let isShortened = false;
   let attributes: CleanBody["attributes"] | undefined;
   const clean = (html: string) => {
@@ -46,7 +46,7 @@ export function prepareBody(
     removeSvgBombs(root);
     limitCombiningMarks(root);
     resolveCidImages(root, resolveCid);
-    if (!remotePictures) blocked += blockRemoteImages(root);
+    if (!allowsRemotePictures) blockedCount += blockRemoteImages(root);
     attributes ??= bodyAttributes(body);
     return serialise(body);
   };
@@ -56,8 +56,8 @@ export function prepareBody(
     quoted: quoted!,
     trailing: trailing!,
     attributes: attributes ?? {},
-    blocked,
-    remotePictures,
+    blockedCount,
+    allowsRemotePictures,
     isShortened,
   };
 }

@@ -3,9 +3,9 @@ import { useT } from "../i18n/useT";
 import type { ViewState } from "../store/state";
 import { useStore } from "../store/store";
 import { Menu } from "../ui/Menu";
-import { Actions, closeMenuAndFocusList, FolderChooser, Tabs } from "./MessageMenuItems";
-import { Labels } from "./MessageMenuLabels";
-import { menuChoices } from "./menuChoices";
+import { closeMenuAndFocusList, FolderChooser, MessageActionItems, MoveToTabItems } from "./MessageMenuItems";
+import { LabelItems } from "./MessageMenuLabels";
+import { menuChoicesFor } from "./menuChoices";
 
 /** The context menu of one or more messages. */
 export function MessageMenu() {
@@ -16,7 +16,7 @@ export function MessageMenu() {
 function OpenMenu({ ids, x, y, opener }: NonNullable<ViewState["menu"]>) {
   const t = useT();
   const [choosingFolder, setChoosingFolder] = useState(false);
-  const targets = menuChoices(ids, useStore());
+  const choices = menuChoicesFor(ids, useStore());
   const place = useMemo(() => ({ x, y }), [x, y]);
   return (
     <Menu
@@ -30,12 +30,12 @@ function OpenMenu({ ids, x, y, opener }: NonNullable<ViewState["menu"]>) {
       className="max-h-[80vh]! w-60"
     >
       {choosingFolder ? (
-        <FolderChooser ids={ids} targets={targets} onBack={() => setChoosingFolder(false)} />
+        <FolderChooser ids={ids} choices={choices} onBack={() => setChoosingFolder(false)} />
       ) : (
         <>
-          <Actions ids={ids} targets={targets} onMoveTo={() => setChoosingFolder(true)} />
-          <Tabs ids={ids} targets={targets} />
-          <Labels ids={ids} targets={targets} />
+          <MessageActionItems ids={ids} choices={choices} onMoveTo={() => setChoosingFolder(true)} />
+          <MoveToTabItems ids={ids} choices={choices} />
+          <LabelItems ids={ids} choices={choices} />
         </>
       )}
     </Menu>

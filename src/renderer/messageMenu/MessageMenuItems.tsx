@@ -11,7 +11,7 @@ import { tabKey, visibleTabs } from "../store/tabs";
 import { folderLabel } from "../store/views";
 import { focusMessageList } from "../ui/focusMessageList";
 import { MenuHeading, MenuItem, MenuOption, MenuSeparator } from "../ui/Menu";
-import type { MenuTargets } from "./menuChoices";
+import type { MenuChoices } from "./menuChoices";
 
 /** Closes the menu and returns the focus to the list. */
 export function closeMenuAndFocusList(): void {
@@ -21,10 +21,10 @@ export function closeMenuAndFocusList(): void {
 
 export interface MenuSectionProps {
   ids: string[];
-  targets: MenuTargets;
+  choices: MenuChoices;
 }
 
-export function Group({
+export function MenuGroup({
   label,
   heading,
   children,
@@ -44,14 +44,16 @@ export function Group({
 
 const MARKS = [ACTIONS.read, ACTIONS.unread, ACTIONS.notSpam, ACTIONS.spam];
 
-export function Actions({ ids, targets, onMoveTo }: MenuSectionProps & { onMoveTo: () => void }) {
+export function MessageActionItems({ ids, choices, onMoveTo }: MenuSectionProps & { onMoveTo: () => void }) {
   const t = useT();
-  const { senders, inSpam, offerUnread } = targets;
-  const target: ActionTarget = { ids, read: offerUnread, role: inSpam ? "spam" : null };
-  const offered = [...MARKS, ...useAddedActions("menu")].filter(({ when }) => when?.(target) ?? true);
+  const { senders, inSpam, offersMarkUnread } = choices;
+  const target: ActionTarget = { ids, isRead: offersMarkUnread, role: inSpam ? "spam" : null };
+  const offered = [...MARKS, ...useAddedActions("menu")].filter(
+    ({ isOffered }) => isOffered?.(target) ?? true,
+  );
   return (
-    <Group label={t("menu.actions")}>
-      {targets.folders.length > 0 && (
+    <MenuGroup label={t("menu.actions")}>
+      {choices.folders.length > 0 && (
         <MenuItem icon={ArrowRight} onSelect={onMoveTo}>
           {t("menu.moveTo")}
         </MenuItem>
@@ -81,19 +83,19 @@ export function Actions({ ids, targets, onMoveTo }: MenuSectionProps & { onMoveT
             : t("menu.blockMany", { n: senders.length })}
         </MenuItem>
       )}
-    </Group>
+    </MenuGroup>
   );
 }
 
-export function FolderChooser({ ids, targets, onBack }: MenuSectionProps & { onBack: () => void }) {
+export function FolderChooser({ ids, choices, onBack }: MenuSectionProps & { onBack: () => void }) {
   const t = useT();
   return (
-    <Group label={t("menu.moveTo")}>
+    <MenuGroup label={t("menu.moveTo")}>
       <MenuItem icon={ArrowLeft} onSelect={onBack}>
         {t("menu.moveTo")}
       </MenuItem>
       <MenuSeparator />
-      {targets.folders.map((folder) => (
+      {choices.folders.map((folder) => (
         <MenuItem
           key={folder.id}
           icon={folderIcon(folder.role)}
@@ -105,23 +107,23 @@ export function FolderChooser({ ids, targets, onBack }: MenuSectionProps & { onB
           {folderLabel(folder)}
         </MenuItem>
       ))}
-    </Group>
+    </MenuGroup>
   );
 }
 
-export function Tabs({ ids, targets }: MenuSectionProps) {
+export function MoveToTabItems({ ids, choices }: MenuSectionProps) {
   const t = useT();
   const tabs = visibleTabs(useStore((state) => state.settings));
   if (tabs.length < 2) return null;
   return (
     <>
       <MenuSeparator />
-      <Group heading label={t("menu.moveToTab")}>
+      <MenuGroup heading label={t("menu.moveToTab")}>
         {tabs.map((tab) => (
           <MenuOption
             key={tab}
             icon={TAB_ICONS[tab]}
-            chosen={tab === targets.tab}
+            chosen={tab === choices.tab}
             onSelect={() => {
               useStore.getState().moveToTab(tab, ids);
               closeMenuAndFocusList();
@@ -130,7 +132,7 @@ export function Tabs({ ids, targets }: MenuSectionProps) {
             {t(tabKey(tab))}
           </MenuOption>
         ))}
-      </Group>
+      </MenuGroup>
     </>
   );
 }

@@ -4,11 +4,11 @@ import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { showFailure } from "../toasts/showFailure";
 import { MenuItem, MenuSeparator } from "../ui/Menu";
-import { closeMenuAndFocusList, Group, type MenuSectionProps } from "./MessageMenuItems";
+import { closeMenuAndFocusList, MenuGroup, type MenuSectionProps } from "./MessageMenuItems";
 
 const LABEL_NAME_MAX = 60;
 
-export function Labels({ ids, targets }: MenuSectionProps) {
+export function LabelItems({ ids, choices }: MenuSectionProps) {
   const t = useT();
   const labels = useStore((state) => state.labels);
   const [naming, setNaming] = useState(false);
@@ -16,10 +16,10 @@ export function Labels({ ids, targets }: MenuSectionProps) {
   return (
     <>
       <MenuSeparator />
-      <Group heading label={t("menu.labels")}>
+      <MenuGroup heading label={t("menu.labels")}>
         {labels.length === 0 && <p className="px-2.5 py-1 text-sm text-muted">{t("menu.noLabels")}</p>}
         {labels.map(({ id, name, color }) => {
-          const on = targets.hasLabel(id);
+          const on = choices.hasLabel(id);
           return (
             <MenuItem
               key={id}
@@ -41,7 +41,7 @@ export function Labels({ ids, targets }: MenuSectionProps) {
             {t("menu.newLabel")}
           </MenuItem>
         )}
-      </Group>
+      </MenuGroup>
       <MenuSeparator />
       <MenuItem
         icon={Settings2}

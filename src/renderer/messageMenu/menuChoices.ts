@@ -7,10 +7,10 @@ import { wholeSelection } from "../store/bulk";
 import type { Store } from "../store/store";
 import { messageRole } from "../store/views";
 
-export interface MenuTargets {
+export interface MenuChoices {
   /** The folders that all of the messages can move to; empty if they belong to several accounts. */
   folders: Folder[];
-  offerUnread: boolean;
+  offersMarkUnread: boolean;
   inSpam: boolean;
   /** The senders that can be blocked. */
   senders: BlockSender[];
@@ -23,7 +23,7 @@ const NO_PLACE_FOR_MAIL = new Set<FolderRole>(["all", "starred", "important", "d
 const SENDERS_MAX = 50;
 
 /** The choices that a menu can offer for some messages, based on those that are loaded. */
-export function menuChoices(ids: readonly string[], state: Store): MenuTargets {
+export function menuChoicesFor(ids: readonly string[], state: Store): MenuChoices {
   const chosen = new Set(ids);
   const rows = state.messages.filter((message) => chosen.has(message.id));
   const every = (test: (row: (typeof rows)[number]) => boolean) => rows.length > 0 && rows.every(test);
@@ -39,7 +39,7 @@ export function menuChoices(ids: readonly string[], state: Store): MenuTargets {
   const [tab] = tabs;
   return {
     folders: folders.filter(({ id, role }) => !used.has(id) && !NO_PLACE_FOR_MAIL.has(role)),
-    offerUnread: whole || every((row) => row.flags.seen),
+    offersMarkUnread: whole || every((row) => row.flags.seen),
     inSpam: every((row) => messageRole(row, state.folders) === "spam"),
     senders: senders.length <= SENDERS_MAX ? senders : [],
     tab: tabs.size === 1 ? tab! : null,

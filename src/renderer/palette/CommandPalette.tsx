@@ -127,7 +127,7 @@ function Palette() {
               index === at && "bg-hover",
             )}
           >
-            {added.length > 0 && <Mark icon={entry.icon} />}
+            {added.length > 0 && <EntryIcon icon={entry.icon} />}
             <span className="min-w-0 flex-1 truncate">
               {actionLabel(entry, t)}
               {entry.owner && <span className="ml-2 text-sm text-muted">{entry.owner}</span>}
@@ -140,7 +140,7 @@ function Palette() {
   );
 }
 
-const Mark = ({ icon: Icon }: { icon?: LucideIcon }) => (
+const EntryIcon = ({ icon: Icon }: { icon?: LucideIcon }) => (
   <span aria-hidden className="size-4 shrink-0 text-muted">
     {Icon && <Icon className="size-4" />}
   </span>

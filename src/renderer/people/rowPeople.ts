@@ -7,6 +7,7 @@ import type { Translate } from "../i18n/useT";
 
 /** The people that a row names: the sender, or the recipients if the user wrote the message. */
 export interface RowPeople {
+  /** Whether the user wrote the message, sent or not. */
   outgoing: boolean;
   names: string[];
   /** Recipients beyond `names`. */

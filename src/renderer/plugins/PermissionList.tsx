@@ -7,7 +7,7 @@ import {
 import { useT } from "../i18n/useT";
 import { Chip } from "../ui/Chip";
 import { classes } from "../ui/classes";
-import { labelOfPermission } from "./pluginTexts";
+import { permissionText } from "./pluginTexts";
 
 /** A permission that only a newer version of the app knows doesn't count as high risk. */
 export const isHighRisk = (permission: PluginPermission): boolean =>
@@ -46,7 +46,7 @@ export function PermissionList({ permissions, added = [], withRisk }: Permission
             ) : (
               <span aria-hidden className="mx-[5px] mt-[7px] size-1.5 shrink-0 rounded-full bg-faint" />
             )}
-            <span className="min-w-0 flex-1 text-pretty">{labelOfPermission(t, permission)}</span>
+            <span className="min-w-0 flex-1 text-pretty">{permissionText(t, permission)}</span>
             {isRisky && withRisk && <HighRiskChip />}
             {added.includes(permission) && <Chip tone="bg-accent-soft text-accent">{t("plugins.new")}</Chip>}
           </li>

@@ -7,7 +7,7 @@ import { usePluginStore } from "./pluginStore";
 import { subscribeToPlugins } from "./subscribeToPlugins";
 import { BackgroundFrames } from "./surfaces/BackgroundFrames";
 import { PluginDialog } from "./surfaces/PluginDialog";
-import { usePluginCommands } from "./usePluginCommands";
+import { useRegisterPluginCommands } from "./useRegisterPluginCommands";
 
 let started = false;
 
@@ -19,7 +19,7 @@ export function PluginLayer() {
     relayFrameMessages();
     subscribeToPlugins();
   }, []);
-  usePluginCommands();
+  useRegisterPluginCommands();
 
   const { signInSheet, restoreSheet, installPreview, dialog, account } = usePluginStore();
   const offers = account?.signedIn ? account.restore : [];

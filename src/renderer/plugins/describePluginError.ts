@@ -1,4 +1,4 @@
-import { codeOf } from "../../common/codedError";
+import { codeAndDetailOf } from "../../common/codedError";
 import { errorText } from "../../common/errors";
 import type { MessageKey } from "../../common/i18n/english";
 import { t } from "../i18n/t";
@@ -19,7 +19,7 @@ const TEXTS: Record<string, [key: MessageKey, place?: string]> = {
 
 /** Why a plug-in could not be installed or switched on, for the user. */
 export function describePluginError(error: unknown): string {
-  const { code = "", detail = "" } = codeOf(error) ?? {};
+  const { code = "", detail = "" } = codeAndDetailOf(error) ?? {};
   if (code === "untrusted-package" && detail.startsWith("not-signed")) return t("plugins.err.unsigned");
   if (code === "untrusted-package" && detail.startsWith("unknown-signer"))
     return t("plugins.err.unknownSigner");

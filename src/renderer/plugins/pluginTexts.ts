@@ -17,5 +17,5 @@ export const nameOfPlugin = ({ name, localized }: Described, locale: Locale): st
 export const descriptionOfPlugin = ({ description, localized }: Described, locale: Locale): string =>
   (locale === "th" && localized?.th?.description) || description || "";
 
-export const labelOfPermission = (t: Translate, permission: PluginPermission): string =>
+export const permissionText = (t: Translate, permission: PluginPermission): string =>
   permissionLabel((key) => t(key as MessageKey), permission);

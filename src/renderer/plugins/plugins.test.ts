@@ -3,7 +3,7 @@ import type { CatalogueEntry } from "../../common/records/plugins";
 import { describePluginError } from "./describePluginError";
 import { sliceBase64 } from "./frames/composeOperations";
 import { estimateSize, MESSAGE_SIZE_MAX } from "./frames/messageSize";
-import { mayOpenAgain, noteClosed, runUserCommand } from "./frames/uiLimits";
+import { mayOpenAgain, noteClosedByUser, runUserCommand } from "./frames/uiLimits";
 import { findEntries } from "./settings/catalogue";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -30,7 +30,7 @@ test("a failure is described in words", () => {
 
 test("a dialog that the user closed reopens only on request or after a pause", async () => {
   const id = "com.example.sums";
-  noteClosed("dialog", id);
+  noteClosedByUser("dialog", id);
   expect([mayOpenAgain("dialog", id), mayOpenAgain("dialog", "com.example.other")]).toEqual([false, true]);
   vi.advanceTimersByTime(1);
   await runUserCommand(id, async () => expect(mayOpenAgain("dialog", id)).toBe(true));

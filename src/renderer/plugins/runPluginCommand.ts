@@ -1,4 +1,4 @@
-import { codeOf } from "../../common/codedError";
+import { codeAndDetailOf } from "../../common/codedError";
 import { errorText } from "../../common/errors";
 import type { PluginCommandContext } from "../../common/records/plugins";
 import { t } from "../i18n/t";
@@ -13,7 +13,7 @@ export async function runPluginCommand(
   try {
     await runUserCommand(pluginId, () => mail.plugins.runCommand(pluginId, command, context));
   } catch (error) {
-    const { code, detail = errorText(error) } = codeOf(error) ?? {};
+    const { code, detail = errorText(error) } = codeAndDetailOf(error) ?? {};
     const stopped = code === "plugin-not-running";
     const text = stopped ? t("plugins.notRunning", { name }) : t("plugins.commandFailed", { name, detail });
     useStore.getState().showToast(text);

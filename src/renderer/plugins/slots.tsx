@@ -7,7 +7,9 @@ import { ErrorBoundary } from "../ui/ErrorBoundary";
  */
 
 const Layer = lazy(async () => ({ default: (await import("./PluginLayer")).PluginLayer }));
-const Sidebar = lazy(async () => ({ default: (await import("./surfaces/Sidebar")).Sidebar }));
+const Sidebar = lazy(async () => ({
+  default: (await import("./surfaces/PluginSidebarPanel")).PluginSidebarPanel,
+}));
 const MessageActions = lazy(async () => ({
   default: (await import("./surfaces/MessageActions")).MessageActions,
 }));

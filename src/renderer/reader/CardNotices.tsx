@@ -8,7 +8,7 @@ import { useAccount } from "../people/usePeople";
 import { useStore } from "../store/store";
 import { showFailure } from "../toasts/showFailure";
 import { RecipientTickLine } from "../tracking/RecipientTickLine";
-import { type NamesByAddress, namesOf } from "../tracking/summaries";
+import { type NamesByAddress, toNamesByAddress } from "../tracking/summaries";
 import { askConfirm } from "../ui/ask";
 import { Banner } from "../ui/Banner";
 import { Button } from "../ui/Button";
@@ -17,13 +17,13 @@ import { isInvitation } from "./attachmentKinds";
 import { InviteCard } from "./InviteCard";
 import { SecurityBanner } from "./SecurityBanner";
 import { SignInCode } from "./SignInCode";
-import type { MessageContent } from "./useMessageContent";
+import type { MessageContentState } from "./useMessageContent";
 
 interface NoticesProps {
   message: MessageSummary;
-  content: MessageContent & { reload: () => void };
+  content: MessageContentState & { reload: () => void };
   /** The number of blocked pictures. */
-  blocked: number;
+  blockedCount: number;
   onShowImages: () => void;
 }
 
@@ -33,7 +33,7 @@ export function CardNotices(props: NoticesProps) {
   const { message, content } = props;
   const { body, tracked } = content;
   const invitations = content.attachments.filter(isInvitation);
-  const names = namesOf([...message.to, ...message.cc, ...message.bcc]);
+  const names = toNamesByAddress([...message.to, ...message.cc, ...message.bcc]);
   return (
     <div className="space-y-2 px-5 pt-3 empty:hidden">
       {tracked && <TrackingBadge tracked={tracked} names={names} />}
@@ -75,7 +75,7 @@ async function trustSender(accountId: string, email: string, then: () => void): 
   }
 }
 
-function RiskBanner({ message, content: { body }, blocked, onShowImages }: NoticesProps) {
+function RiskBanner({ message, content: { body }, blockedCount, onShowImages }: NoticesProps) {
   const t = useT();
   const account = useAccount(message.accountId);
   const settings = useStore((state) => state.settings);
@@ -121,16 +121,16 @@ function RiskBanner({ message, content: { body }, blocked, onShowImages }: Notic
       </ul>
       <p className="mt-1.5 text-xs text-pretty">
         {t("risk.banner.hint")}
-        {level === "danger" && blocked > 0 && ` ${t("risk.banner.images")}`}
+        {level === "danger" && blockedCount > 0 && ` ${t("risk.banner.images")}`}
       </p>
     </Banner>
   );
 }
 
-function BlockedPictures({ message, content: { body }, blocked, onShowImages }: NoticesProps) {
+function BlockedPictures({ message, content: { body }, blockedCount, onShowImages }: NoticesProps) {
   const t = useT();
   const known = useAccount(message.accountId) !== undefined;
-  if (blocked === 0) return null;
+  if (blockedCount === 0) return null;
   const email = message.from?.email;
   const wasEncrypted = body?.security?.decrypted;
   const load = async () => {
@@ -141,7 +141,7 @@ function BlockedPictures({ message, content: { body }, blocked, onShowImages }: 
     <div className="flex items-center gap-2 rounded-lg bg-sunken py-1.5 pr-1.5 pl-3 text-sm">
       <Images aria-hidden className="size-4 shrink-0 text-muted" />
       <span className="mr-auto shrink-0">
-        {t(blocked === 1 ? "reading.imagesBlocked" : "reading.imagesBlockedPlural", { n: blocked })}
+        {t(blockedCount === 1 ? "reading.imagesBlocked" : "reading.imagesBlockedPlural", { n: blockedCount })}
       </span>
       {email && known && !wasEncrypted && (
         <Button

@@ -2,7 +2,7 @@ import type { Attachment } from "../../common/records/messages";
 import { formatBytes } from "../format/numbers";
 import { useT } from "../i18n/useT";
 import { Spinner } from "../ui/Spinner";
-import { usePicture } from "./dataUrls";
+import { useAttachmentPicture } from "./dataUrls";
 
 export function ImageThumbs({ images, onOpen }: { images: Attachment[]; onOpen: (index: number) => void }) {
   return (
@@ -16,7 +16,7 @@ export function ImageThumbs({ images, onOpen }: { images: Attachment[]; onOpen: 
 
 function PictureThumb({ attachment, onClick }: { attachment: Attachment; onClick: () => void }) {
   const t = useT();
-  const { url, loading, onError } = usePicture(attachment.id);
+  const { url, loading, onError } = useAttachmentPicture(attachment.id);
   return (
     <button
       type="button"

@@ -20,11 +20,11 @@ import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
 import { restoreLostFocus } from "../ui/restoreLostFocus";
 import { Spinner } from "../ui/Spinner";
-import { AnswerRow } from "./AnswerRow";
 import { answeredText, PARTSTAT_CLASS, partstatText, useIdentityEmails } from "./attendance";
 import { useDataUrl } from "./dataUrls";
 import { openFile } from "./fileActions";
-import { dataUrlToText, describeRRule, formatWhen, zoneText } from "./inviteText";
+import { InviteAnswerRow } from "./InviteAnswerRow";
+import { dataUrlToText, describeRRule, eventZoneText, formatWhen } from "./inviteText";
 import { isAnswerCurrent, useInviteAnswer } from "./useInviteAnswer";
 
 const GUESTS_MAX = 6;
@@ -79,7 +79,7 @@ function EventCard({ message, attachment, invite, event }: EventProps) {
   // A guest's counter-proposal names the user as the organizer, and only guests can reply.
   const organizer = organizerAddress(event);
   const canAnswer = !cancelled && !isReply && organizer && !own.has(organizer) && invite.method !== "PUBLISH";
-  const zone = zoneText(event.start);
+  const zone = eventZoneText(event.start);
   return (
     <section ref={restoreLostFocus} className="space-y-2 rounded-xl border p-4 text-sm break-words">
       {cancelled && <Banner tone="danger">{t("invite.cancelled")}</Banner>}
@@ -111,7 +111,7 @@ function EventCard({ message, attachment, invite, event }: EventProps) {
       <Guests accountId={message.accountId} attendees={withAnswer(event, own, answer.response)} />
       <Description text={event.description} />
       {canAnswer ? (
-        <AnswerRow accountId={message.accountId} event={event} answer={answer} />
+        <InviteAnswerRow accountId={message.accountId} event={event} answer={answer} />
       ) : (
         <CalendarFile file={attachment} />
       )}

@@ -7,7 +7,7 @@ import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
 
 /** Whether a message is shown on a light page in dark mode, and a toggle for this message. */
-export function useLightView() {
+export function useLightPage() {
   const { dark: appDark } = usePalette();
   const lightMail = useStore((state) => state.settings?.darkMail === "light");
   const [chosen, setChosen] = useState<boolean | null>(null);
@@ -16,7 +16,7 @@ export function useLightView() {
 }
 
 /** Shown to the right of the next element, on the same line if there is room. */
-export function LightPageToggle({ isLightPage, toggle }: ReturnType<typeof useLightView>) {
+export function LightPageToggle({ isLightPage, toggle }: ReturnType<typeof useLightPage>) {
   const t = useT();
   return (
     <div className={classes("float-right px-2 py-1.5", !isLightPage && "relative z-1 -mb-4.5")}>

@@ -6,7 +6,7 @@ import { useT } from "../i18n/useT";
 import { classes } from "../ui/classes";
 import { Modal } from "../ui/Modal";
 import { Spinner } from "../ui/Spinner";
-import { usePicture } from "./dataUrls";
+import { useAttachmentPicture } from "./dataUrls";
 import { openFile, saveFile } from "./fileActions";
 
 interface LightboxProps {
@@ -20,7 +20,7 @@ interface LightboxProps {
 export function Lightbox({ images, index, onClose, onIndex }: LightboxProps) {
   const t = useT();
   const image = images[index];
-  const { url, loading, onError } = usePicture(image?.id);
+  const { url, loading, onError } = useAttachmentPicture(image?.id);
   if (!image) return null;
 
   const position = images.length > 1 ? ` · ${index + 1} / ${images.length}` : "";

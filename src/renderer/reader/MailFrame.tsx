@@ -4,7 +4,7 @@ import { setQuoteOpen } from "../mailHtml/foldMarkup";
 import { handleFrameInput, type SuspiciousLink } from "../mailHtml/handleFrameInput";
 import { foldLabels, showFrame, type WrittenFrame } from "../mailHtml/mailFrames";
 import type { CleanBody } from "../mailHtml/prepareBody";
-import { suspectFrame } from "../recovery/suspectFrame";
+import { suspectMailFrame } from "../recovery/suspectMailFrame";
 import { suspectUntilPainted, withSuspect } from "../recovery/suspects";
 import { usePalette } from "../theme/usePalette";
 
@@ -44,7 +44,7 @@ export function MailFrame(props: MailFrameProps) {
     const { suspect } = latest.current;
     const options = { dark, ash, quoteOpen: quoteOpen.current };
     const shown = withSuspect(suspect, () => showFrame(container.current!, body, options));
-    const unmark = suspectFrame(shown.doc, suspect);
+    const unmark = suspectMailFrame(shown.doc, suspect);
     frame.current = shown;
     const stopHandling = handleFrameInput(shown, {
       onInteract: () => latest.current.onInteract(),

@@ -1,6 +1,6 @@
 import { memo, useMemo, useState } from "react";
 import type { MessageBody, MessageSummary } from "../../common/records/messages";
-import { MessageHelp, Translation, useTranslation } from "../ai/slots";
+import { MessageHelp, Translation, useMessageTranslation } from "../ai/slots";
 import { useT } from "../i18n/useT";
 import type { SuspiciousLink } from "../mailHtml/handleFrameInput";
 import type { CleanBody } from "../mailHtml/prepareBody";
@@ -16,10 +16,10 @@ import { CardHeader } from "./CardHeader";
 import { CardNotices } from "./CardNotices";
 import { cleanBody, displayOptions, mailSuspect } from "./cleanBody";
 import { DraftStrip } from "./DraftStrip";
-import { LightPageToggle, useLightView } from "./LightPageToggle";
+import { LightPageToggle, useLightPage } from "./LightPageToggle";
 import { LinkWarning } from "./LinkWarning";
 import { MailFrame } from "./MailFrame";
-import { type MessageContent, useMessageContent } from "./useMessageContent";
+import { type MessageContentState, useMessageContent } from "./useMessageContent";
 
 /** A card's actions. All cards share one object, so that a long conversation doesn't re-render them all. */
 export interface CardActions {
@@ -53,8 +53,8 @@ export const MessageCard = memo(function MessageCard({
   useMemo(() => content.body && suspectWhileRendering(mailSuspect(content.body)), [content.body]);
   const message = content.risk ? { ...row, risk: content.risk } : row;
   const clean = useCleanBody(message, thread, content, { showImages, whole: showWhole });
-  const { translation, onTranslation } = useTranslation(content.body);
-  const light = useLightView();
+  const { translation, onTranslation } = useMessageTranslation(content.body);
+  const light = useLightPage();
   const hasPage = clean !== null && translation === null && hasText(content.body!);
   const isDraft = useStore(({ folders }) => isDraftRow(message, folders));
   return (
@@ -81,7 +81,7 @@ export const MessageCard = memo(function MessageCard({
           <CardNotices
             message={message}
             content={content}
-            blocked={clean?.blocked ?? 0}
+            blockedCount={clean?.blockedCount ?? 0}
             onShowImages={() => setShowImages(true)}
           />
           {content.body?.isPlainOnly && (
@@ -125,14 +125,14 @@ export const MessageCard = memo(function MessageCard({
 function useCleanBody(
   message: MessageSummary,
   thread: MessageSummary[],
-  content: MessageContent,
+  content: MessageContentState,
   { showImages, whole }: { showImages: boolean; whole: boolean },
 ): CleanBody | null {
   const account = useAccount(message.accountId);
   const settings = useStore((state) => state.settings);
   if (!content.body || content.loading) return null;
   const how = { ...displayOptions(message, thread, content, account, settings), whole };
-  return cleanBody(content.body, showImages ? { ...how, remotePictures: true } : how);
+  return cleanBody(content.body, showImages ? { ...how, allowsRemotePictures: true } : how);
 }
 
 /** Says that less than the whole mail is shown, and why. */
@@ -158,7 +158,7 @@ function CardBody({
   focused,
   onFocus,
 }: {
-  content: MessageContent & { reload: () => void };
+  content: MessageContentState & { reload: () => void };
   clean: CleanBody | null;
   isWhole: boolean;
   dark: boolean;

@@ -9,7 +9,7 @@ import { useStore } from "../store/store";
 import { messageRole } from "../store/views";
 import { classes } from "../ui/classes";
 import { IconButton } from "../ui/IconButton";
-import { useBackToList } from "../ui/useBackToList";
+import { useFocusListOnUnmount } from "../ui/useFocusListOnUnmount";
 
 const REPLY_ACTIONS = [ACTIONS.reply, ACTIONS.replyAll, ACTIONS.forward];
 const TOOLS = [
@@ -28,16 +28,16 @@ const TOOLS = [
 /** The actions on the open message; some of them work on the selected rows when there are any. */
 export function ReaderToolbar({ active }: { active: MessageSummary }) {
   const t = useT();
-  useBackToList();
+  useFocusListOnUnmount();
   const { setActive } = useStore.getState();
   const alone = useStore((state) => state.settings?.readingPane === "off");
   const role = useStore(({ folders }) => messageRole(active, folders));
   const target: ActionTarget = {
     openId: active.id,
     role,
-    read: active.flags.seen,
-    starred: active.flags.flagged,
-    snoozed: Boolean(active.snoozedUntil),
+    isRead: active.flags.seen,
+    isStarred: active.flags.flagged,
+    isSnoozed: Boolean(active.snoozedUntil),
   };
   return (
     <div role="toolbar" className="flex min-h-12 shrink-0 flex-wrap items-center gap-0.5 border-b px-5 py-1">

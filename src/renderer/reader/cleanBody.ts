@@ -7,7 +7,7 @@ import { mapParts, splitBody, threadContext, wholeBody } from "../mailHtml/foldQ
 import { type CleanBody, prepareBody } from "../mailHtml/prepareBody";
 import { canAutoLoadPictures } from "../people/risk";
 import { withSuspect } from "../recovery/suspects";
-import type { MessageContent } from "./useMessageContent";
+import type { MessageContentState } from "./useMessageContent";
 
 /**
  * The inputs besides the body that affect how it is shown. Plain values, so that changes are easy to detect.
@@ -22,7 +22,7 @@ interface DisplayOptions {
   pictures: ReadonlyMap<string, string>;
   /** The URL of the tracking marks in the user's own mail, which must not fire when the user reads it. */
   trackingMarksUrl: string | null;
-  remotePictures: boolean;
+  allowsRemotePictures: boolean;
   /** The user has asked to see all of a huge mail. */
   whole: boolean;
 }
@@ -30,7 +30,7 @@ interface DisplayOptions {
 export function displayOptions(
   message: MessageSummary,
   thread: MessageSummary[],
-  { body, pictures, tracked }: Pick<MessageContent, "body" | "pictures" | "tracked">,
+  { body, pictures, tracked }: Pick<MessageContentState, "body" | "pictures" | "tracked">,
   account: Account | undefined,
   settings: AppSettings | null,
 ): DisplayOptions {
@@ -39,7 +39,7 @@ export function displayOptions(
     otherMessagesJson: JSON.stringify(threadContext(thread, message.id)),
     pictures,
     trackingMarksUrl: tracked && (settings?.trackingServiceUrl ?? ""),
-    remotePictures: canAutoLoadPictures(message, account, settings, body?.security),
+    allowsRemotePictures: canAutoLoadPictures(message, account, settings, body?.security),
     whole: false,
   };
 }
@@ -68,14 +68,14 @@ export function cleanBody(body: MessageBody, options: DisplayOptions): CleanBody
 }
 
 function foldAndClean(body: MessageBody, options: DisplayOptions): CleanBody {
-  const { subject, otherMessagesJson, pictures, trackingMarksUrl, remotePictures, whole } = options;
+  const { subject, otherMessagesJson, pictures, trackingMarksUrl, allowsRemotePictures, whole } = options;
   const thread = JSON.parse(otherMessagesJson);
   // Nothing is folded in a mail without a conversation, so skip the search for quotes.
   const parts = thread.length > 0 ? splitBody(body, { subject, thread }) : wholeBody(body);
   const shown =
     trackingMarksUrl === null ? parts : mapParts(parts, (html) => stripTracking(html, trackingMarksUrl));
   return prepareBody(shown, {
-    remotePictures,
+    allowsRemotePictures,
     whole,
     resolveCid: (contentId) => pictures.get(contentId),
   });

@@ -43,12 +43,13 @@ export async function fetchInlinePictures(
 }
 
 /** Like `useDataUrl`, but a file that fails to draw as a picture also counts as unavailable. */
-export function usePicture(id: string | undefined) {
+export function useAttachmentPicture(id: string | undefined) {
   const { url, loading } = useDataUrl(id);
   const [broken, setBroken] = useState<string>();
   return { url: broken === id ? null : url, loading, onError: () => setBroken(id) };
 }
 
+/** Loads an attachment as a data URL; null while it loads, and if it is unavailable. */
 export function useDataUrl(id: string | undefined): { url: string | null; loading: boolean } {
   const [response, setResponse] = useState<{ id: string; url: string | null }>();
   useEffect(() => {

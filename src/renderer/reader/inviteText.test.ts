@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { translate } from "../../common/i18n/translate";
 import type { CalendarDate } from "../../common/records/calendar";
 import type { Translate } from "../i18n/useT";
-import { dataUrlToText, describeRRule, formatWhen, zoneText } from "./inviteText";
+import { dataUrlToText, describeRRule, eventZoneText, formatWhen } from "./inviteText";
 
 const t: Translate = (key, values) => translate("en", key, values);
 beforeAll(() => void vi.stubEnv("TZ", "Asia/Bangkok"));
@@ -33,9 +33,9 @@ it("formats a meeting's time in the user's time zone", () => {
     [formatWhen(start, at("2026-03-05T18:00:00Z"), t), "Thu, Mar 5, 2026 9:00 PM – Fri, Mar 6, 2026 1:00 AM"],
     [formatWhen(day("2026-03-05"), day("2026-03-06"), t), "Thu, Mar 5, 2026 · All day"],
     [formatWhen(day("2026-03-05"), day("2026-03-08"), t), "Thu, Mar 5, 2026 – Sat, Mar 7, 2026 · All day"],
-    [zoneText(start), "9:00 AM America/New_York"],
-    [zoneText(at("2026-03-05T23:00:00Z", "Office time", "20260305T180000")), "Thu 6:00 PM Office time"],
-    [zoneText(at("2026-03-05T14:00:00Z", "Asia/Jakarta", "20260305T210000")), "Asia/Jakarta"],
+    [eventZoneText(start), "9:00 AM America/New_York"],
+    [eventZoneText(at("2026-03-05T23:00:00Z", "Office time", "20260305T180000")), "Thu 6:00 PM Office time"],
+    [eventZoneText(at("2026-03-05T14:00:00Z", "Asia/Jakarta", "20260305T210000")), "Asia/Jakarta"],
   ];
   for (const [text, expected] of cases) expect(plain(text)).toBe(expected);
 });

@@ -29,6 +29,7 @@ function toLocalDate({ date, iso }: CalendarDate): Date {
   return date ? new Date(`${date}T00:00:00`) : new Date(iso);
 }
 
+/** An event's date and time in words, such as "Thu, Mar 5, 2026 · All day". */
 export function formatWhen(start: CalendarDate | null, end: CalendarDate | null, t: Translate): string {
   if (!start) return t("invite.noTime");
   const from = toLocalDate(start);
@@ -45,7 +46,7 @@ export function formatWhen(start: CalendarDate | null, end: CalendarDate | null,
 }
 
 /** The time zone an event was written in, with the time there when it differs from the local one. */
-export function zoneText(start: CalendarDate | null): string {
+export function eventZoneText(start: CalendarDate | null): string {
   // Calendar programs use arbitrary zone names, so the time in that zone is read from the raw property.
   const written = /(\d{4})(\d\d)(\d\d)T(\d\d)(\d\d)\d*\s*$/.exec(start?.raw ?? "");
   if (!start?.tzid || !written) return "";

@@ -6,9 +6,9 @@ import { useStore } from "../store/store";
 import { currentPalette } from "../theme/usePalette";
 import { cleanBody, displayOptions, mailSuspect } from "./cleanBody";
 import { fetchInlinePictures } from "./dataUrls";
-import type { MessageContent } from "./useMessageContent";
+import type { MessageContentState } from "./useMessageContent";
 
-type PrefetchedContent = Pick<MessageContent, "body" | "attachments" | "pictures" | "tracked" | "risk">;
+type PrefetchedContent = Pick<MessageContentState, "body" | "attachments" | "pictures" | "tracked" | "risk">;
 
 interface PrefetchedMail {
   content: PrefetchedContent;

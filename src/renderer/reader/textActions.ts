@@ -6,13 +6,13 @@ const pane = () => document.querySelector<HTMLElement>("[data-open-mail]");
 const OVERLAP = 60;
 
 /** Scrolls the conversation like a web page. Returns false if none is open. */
-export function scrollConversation(key: string, back: boolean): boolean {
+export function scrollConversation(key: string, isBackward: boolean): boolean {
   const scroller = pane();
   if (!scroller) return false;
   const page = scroller.clientHeight - OVERLAP;
   if (key === "Home") scroller.scrollTop = 0;
   else if (key === "End") scroller.scrollTop = scroller.scrollHeight;
-  else scroller.scrollTop += key === "PageUp" || back ? -page : page;
+  else scroller.scrollTop += key === "PageUp" || isBackward ? -page : page;
   return true;
 }
 

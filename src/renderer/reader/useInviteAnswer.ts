@@ -7,10 +7,10 @@ import { useStore } from "../store/store";
 import { showFailure } from "../toasts/showFailure";
 import { partstatText } from "./attendance";
 
-export type Answer = InviteResponseInput["partstat"];
+export type Partstat = InviteResponseInput["partstat"];
 
 /** The answers being sent, by meeting. The user may leave the mail and reopen it in the meantime. */
-const answersBeingSent = new Map<string, { partstat: Answer; sent: Promise<unknown> }>();
+const answersBeingSent = new Map<string, { partstat: Partstat; sent: Promise<unknown> }>();
 
 /** Whether the answer is to the meeting as it is now. */
 export const isAnswerCurrent = (response: InviteResponse, event: CalendarEvent): boolean =>
@@ -21,7 +21,7 @@ export function useInviteAnswer(message: MessageSummary, attachment: Attachment,
   const t = useT();
   const { accountId, id: messageId } = message;
   const [response, setResponse] = useState<InviteResponse | null>(null);
-  const [sending, setSending] = useState<Answer | null>(null);
+  const [sending, setSending] = useState<Partstat | null>(null);
 
   const key = answerKey(event);
   const meeting = `${accountId} ${key}`;
@@ -52,7 +52,7 @@ export function useInviteAnswer(message: MessageSummary, attachment: Attachment,
     };
   }, [accountId, key, meeting]);
 
-  const respond = async (partstat: Answer) => {
+  const respond = async (partstat: Partstat) => {
     // The organizer has this answer already.
     if (response?.partstat === partstat && isAnswerCurrent(response, event)) return;
     setSending(partstat);

@@ -8,7 +8,7 @@ import { fetchInlinePictures } from "./dataUrls";
 import { allowMarkingReadAgain, markReadAndPrefetchNext } from "./markReadAndPrefetchNext";
 import { prefetchedMail } from "./prefetchMail";
 
-export interface MessageContent {
+export interface MessageContentState {
   body: MessageBody | null;
   attachments: Attachment[];
   /** The data URLs of the mail's inline pictures, by content id. */
@@ -20,7 +20,7 @@ export interface MessageContent {
   error: string | null;
 }
 
-const NOTHING: MessageContent = {
+const NOTHING: MessageContentState = {
   body: null,
   attachments: [],
   pictures: new Map(),
@@ -34,7 +34,7 @@ const NOTHING: MessageContent = {
 export function useMessageContent(
   message: MessageSummary,
   open: boolean,
-): MessageContent & { reload: () => void; showFormatting: () => void } {
+): MessageContentState & { reload: () => void; showFormatting: () => void } {
   const { id, accountId } = message;
   const isUnread = useRef(false);
   isUnread.current = !message.flags.seen;
@@ -58,7 +58,7 @@ export function useMessageContent(
       return;
     }
     let ignore = false;
-    const show = (part: Partial<MessageContent>) => {
+    const show = (part: Partial<MessageContentState>) => {
       if (!ignore) setContent((shown) => ({ ...shown, ...part }));
     };
     const load = async () => {

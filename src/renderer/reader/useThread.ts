@@ -40,6 +40,7 @@ export function useThread(active: MessageSummary) {
     };
   }, [id, threadId, accountId, tick, locked]);
 
+  /** Takes a message out of the conversation at once, without waiting for the next load. */
   const drop = useCallback(
     (messageId: string) =>
       setThread(({ openedId, messages }) => ({

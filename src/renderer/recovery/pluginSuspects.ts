@@ -10,7 +10,7 @@ const FRAME_START_MS = 10_000;
 const harmless = new Set<string>();
 
 /** Whether a picture may be shown yet. */
-export function useCanShowPicture(url = ""): boolean {
+export function useCanShowPluginPicture(url = ""): boolean {
   const [due, setDue] = useState("");
   const id = pluginIdFromUrl(url);
   useEffect(() => {
@@ -34,7 +34,7 @@ export function useCanShowPicture(url = ""): boolean {
 }
 
 /** Whether a frame may load its page yet. One that is never seen needn't wait. */
-export function useCanLoadFrame(id: string, isSeen: boolean): boolean {
+export function useCanLoadPluginFrame(id: string, isSeen: boolean): boolean {
   const [isDue, setDue] = useState(!isSeen);
   useEffect(() => {
     if (!isSeen) return;

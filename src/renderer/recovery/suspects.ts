@@ -13,27 +13,27 @@ declare global {
 const FRAMES_UNTIL_PAINTED = 3;
 
 const suspects = new Set<{ stage: keyof DrawingNote; suspect: Suspect }>();
-let lastNote = "";
+let lastDrawingNote = "";
 
-function sendNote(): void {
+function sendDrawingNote(): void {
   const note: DrawingNote = { working: [], changing: [], painting: [], shown: [] };
   for (const { stage, suspect } of suspects) note[stage].push(suspect);
   const text = JSON.stringify(note);
-  if (text !== lastNote) globalThis.nuveloNote?.(text);
-  lastNote = text;
+  if (text !== lastDrawingNote) globalThis.nuveloNote?.(text);
+  lastDrawingNote = text;
 }
 
 const INPUT = ["keydown", "pointerdown", "scroll"];
 const INPUT_PAUSE_MS = 1000;
 
 /** Repeats the note after input, because the core watches the page only while something happens. */
-export function repeatNoteOnInput(): void {
+export function repeatDrawingNoteOnInput(): void {
   let announcedAt = 0;
   const announce = () => {
     if (performance.now() - announcedAt < INPUT_PAUSE_MS) return;
     announcedAt = performance.now();
-    lastNote = "";
-    sendNote();
+    lastDrawingNote = "";
+    sendDrawingNote();
   };
   for (const type of INPUT) addEventListener(type, announce, { capture: true, passive: true });
 }
@@ -42,10 +42,10 @@ export function repeatNoteOnInput(): void {
 export function addSuspect(stage: keyof DrawingNote, suspect: Suspect): () => void {
   const entry = { stage, suspect };
   suspects.add(entry);
-  sendNote();
+  sendDrawingNote();
   return () => {
     suspects.delete(entry);
-    sendNote();
+    sendDrawingNote();
   };
 }
 
@@ -76,6 +76,7 @@ export function suspectUntilPainted(suspect: Suspect): void {
   lastChange = suspectUntil(suspect, Promise.resolve());
 }
 
+/** For drawing that is finished when `work` returns. */
 export function withSuspect<T>(suspect: Suspect, work: () => T): T {
   const done = addSuspect("working", suspect);
   try {

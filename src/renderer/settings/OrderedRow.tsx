@@ -10,31 +10,31 @@ import type { OrderedList } from "./useOrderedList";
 interface OrderedRowsProps<Item> {
   list: OrderedList<Item>;
   /** A new item has no id yet, and is shown last. */
-  editing: Item | null;
+  editedItem: Item | null;
   /** Shown in place of the item being edited. */
   form: ReactNode;
   /** The text for an empty list. */
-  empty: string;
+  emptyText: string;
   children: (item: Item, index: number) => ReactNode;
 }
 
 /** The rows of a list in the user's own order, one of which may be a form. */
 export function OrderedRows<Item extends { id: string }>({
   list,
-  editing,
+  editedItem,
   form,
-  empty,
+  emptyText,
   children,
 }: OrderedRowsProps<Item>) {
-  if (list.items.length === 0 && !editing) {
-    return <p className="rounded-lg border border-dashed p-5 text-center text-sm text-muted">{empty}</p>;
+  if (list.items.length === 0 && !editedItem) {
+    return <p className="rounded-lg border border-dashed p-5 text-center text-sm text-muted">{emptyText}</p>;
   }
   return (
     <ol className="divide-y rounded-lg border px-4">
       {list.items.map((item, index) => (
-        <li key={item.id}>{item.id === editing?.id ? form : children(item, index)}</li>
+        <li key={item.id}>{item.id === editedItem?.id ? form : children(item, index)}</li>
       ))}
-      {editing?.id === "" && <li>{form}</li>}
+      {editedItem?.id === "" && <li>{form}</li>}
     </ol>
   );
 }

@@ -20,8 +20,8 @@ import {
   type SetupForm,
   type SetupPhase,
 } from "./setupForm";
-import { cancelConnecting, connect, goBack, onEmailEntered, signIn } from "./setupSteps";
-import { setEmail, setName, setPassword, useSetup } from "./setupStore";
+import { cancelConnecting, connectAccount, goBack, onEmailEntered, signIn } from "./setupSteps";
+import { setEmail, setName, setPassword, useSetupForm } from "./setupStore";
 
 const PHASE_TEXT = {
   detecting: "wizard.detecting",
@@ -34,10 +34,10 @@ const OAUTH_NAMES = { gmail: "Google", microsoft: "Microsoft" };
 
 export function AccountForm({ oauthAvailable }: { oauthAvailable: Record<OAuthProvider, boolean> }) {
   const t = useT();
-  const form = useSetup();
+  const form = useSetupForm();
   const { email, password, imapHost, smtpHost } = useErrorFocus(form);
   const preset = presetById(form.presetId);
-  const { name, example } = presentationOf(form.presetId);
+  const { nameKey, example } = presentationOf(form.presetId);
   const oauth = preset.oauth && oauthAvailable[preset.oauth] ? preset.oauth : null;
 
   return (
@@ -45,14 +45,14 @@ export function AccountForm({ oauthAvailable }: { oauthAvailable: Record<OAuthPr
       noValidate
       onSubmit={(event) => {
         event.preventDefault();
-        void connect();
+        void connectAccount();
       }}
       className="flex min-h-0 flex-col"
     >
       <div className="flex min-h-0 flex-col gap-3.5 overflow-y-auto px-5 py-4">
         {form.switchedTo && (
           <p className="rounded-lg bg-accent-soft px-3 py-2 text-sm">
-            {t("wizard.switched", { provider: t(presentationOf(form.switchedTo).name) })}
+            {t("wizard.switched", { provider: t(presentationOf(form.switchedTo).nameKey) })}
           </p>
         )}
         {oauth && <BrowserSignIn provider={oauth} onClick={() => void signIn(oauth)} />}
@@ -76,7 +76,7 @@ export function AccountForm({ oauthAvailable }: { oauthAvailable: Record<OAuthPr
           onChange={(event) => setName(event.target.value)}
         />
         {needsAppPassword(form.presetId) && (
-          <AppPasswordHelp preset={preset} providerName={t(name)} canSignIn={oauth !== null} />
+          <AppPasswordHelp preset={preset} providerName={t(nameKey)} canSignIn={oauth !== null} />
         )}
         <PasswordField field={password} />
         <ServerBox imapHost={imapHost} smtpHost={smtpHost} />
@@ -126,7 +126,7 @@ function BrowserSignIn({ provider, onClick }: { provider: OAuthProvider; onClick
 function PasswordField({ field }: { field: RefObject<HTMLInputElement | null> }) {
   const t = useT();
   const [visible, setVisible] = useState(false);
-  const { password, presetId } = useSetup();
+  const { password, presetId } = useSetupForm();
   const isAppPassword = needsAppPassword(presetId);
   return (
     <TextField
@@ -156,7 +156,7 @@ function PasswordField({ field }: { field: RefObject<HTMLInputElement | null> })
 /** The progress, any error, and the buttons to continue or go back. */
 function FormFoot() {
   const t = useT();
-  const form = useSetup();
+  const form = useSetupForm();
   const { error, phase } = form;
   const blocking = isBlocked(form);
   return (

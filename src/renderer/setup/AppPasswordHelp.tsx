@@ -14,7 +14,7 @@ interface AppPasswordHelpProps {
 export function AppPasswordHelp({ preset, providerName, canSignIn }: AppPasswordHelpProps) {
   const t = useT();
   const provider = { provider: providerName };
-  const { note } = presentationOf(preset.id);
+  const { noteKey } = presentationOf(preset.id);
   const open = (address: string | null) => () => {
     if (address) mail.shell.openExternal(address).catch(() => {});
   };
@@ -33,8 +33,8 @@ export function AppPasswordHelp({ preset, providerName, canSignIn }: AppPassword
         </li>
         <li>{t("wizard.help.step3")}</li>
       </ol>
-      {note && !(canSignIn && preset.oauth === "microsoft") && (
-        <p className="mt-2 text-pretty text-muted">{t(note)}</p>
+      {noteKey && !(canSignIn && preset.oauth === "microsoft") && (
+        <p className="mt-2 text-pretty text-muted">{t(noteKey)}</p>
       )}
     </section>
   );

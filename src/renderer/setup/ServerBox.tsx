@@ -2,7 +2,7 @@ import { ChevronDown, ChevronRight } from "lucide-react";
 import type { Ref } from "react";
 import { useT } from "../i18n/useT";
 import { ServerRow } from "./ServerRow";
-import { setServers, toggleServerFields, useSetup } from "./setupStore";
+import { setServers, toggleServerFields, useSetupForm } from "./setupStore";
 
 interface ServerBoxProps {
   imapHost: Ref<HTMLInputElement>;
@@ -11,10 +11,10 @@ interface ServerBoxProps {
 
 export function ServerBox({ imapHost, smtpHost }: ServerBoxProps) {
   const t = useT();
-  const { presetId, servers, serversOpen, serversGuessed } = useSetup();
+  const { presetId, servers, serversOpen, serversGuessed } = useSetupForm();
   const { imap, smtp } = servers;
   const Chevron = serversOpen ? ChevronDown : ChevronRight;
-  const explanation = serversGuessed
+  const explanationKey = serversGuessed
     ? "wizard.serversGuess"
     : presetId === "other"
       ? "wizard.serversOther"
@@ -37,7 +37,7 @@ export function ServerBox({ imapHost, smtpHost }: ServerBoxProps) {
       </button>
       {serversOpen && (
         <div className="flex flex-col gap-3 px-3 pt-1 pb-3">
-          <p className="text-xs text-pretty text-muted">{t(explanation)}</p>
+          <p className="text-xs text-pretty text-muted">{t(explanationKey)}</p>
           <ServerRow
             legend={t("wizard.imap")}
             value={imap}

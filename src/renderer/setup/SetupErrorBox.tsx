@@ -11,9 +11,9 @@ export function SetupErrorBox({ error, form }: { error: SetupError; form: SetupF
   const [showDetail, setShowDetail] = useState(false);
   const text = ERROR_TEXT[error.code];
   if (!text) return null;
-  const sending = error.stage === "smtp";
-  const provider = t(presentationOf(form.presetId).name);
-  const { host } = sending ? form.servers.smtp : form.servers.imap;
+  const isSmtpError = error.stage === "smtp";
+  const provider = t(presentationOf(form.presetId).nameKey);
+  const { host } = isSmtpError ? form.servers.smtp : form.servers.imap;
   return (
     <div
       role="alert"
@@ -22,7 +22,7 @@ export function SetupErrorBox({ error, form }: { error: SetupError; form: SetupF
       <TriangleAlert aria-hidden className="mt-0.5 size-4 shrink-0 text-danger" />
       <div className="min-w-0 flex-1 text-pretty">
         <p className="font-medium">{t(text.title)}</p>
-        {sending && <p>{t("wizard.err.stageSmtp")}</p>}
+        {isSmtpError && <p>{t("wizard.err.stageSmtp")}</p>}
         {text.body && <p>{t(text.body, { provider, host })}</p>}
         {error.code === "host" && form.serversGuessed && <p>{t("wizard.err.host.guessed")}</p>}
         {error.code === "auth" && needsAppPassword(form.presetId) && (

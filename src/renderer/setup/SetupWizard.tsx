@@ -13,12 +13,12 @@ import { ProviderBadge } from "./ProviderBadge";
 import { presentationOf } from "./providerPresentation";
 import { isBlocked } from "./setupForm";
 import { cancelConnecting, chooseProvider } from "./setupSteps";
-import { resetSetup, useSetup } from "./setupStore";
+import { resetSetup, useSetupForm } from "./setupStore";
 
 /** Guides the user through connecting a mail account. */
 export function SetupWizard({ onClose }: { onClose: () => void }) {
   const t = useT();
-  const form = useSetup();
+  const form = useSetupForm();
   const oauthAvailable = useOauthAvailable();
   const firstRun = useStore((state) => state.accounts.length === 0);
   const { step, presetId } = form;
@@ -27,7 +27,9 @@ export function SetupWizard({ onClose }: { onClose: () => void }) {
   const welcome = firstRun && step !== "done";
   const provider = presentationOf(presetId);
   const details =
-    presetId === "other" ? t("wizard.connectOther") : t("wizard.connectTo", { provider: t(provider.name) });
+    presetId === "other"
+      ? t("wizard.connectOther")
+      : t("wizard.connectTo", { provider: t(provider.nameKey) });
   return (
     <Frame
       step={step}
@@ -116,7 +118,7 @@ function ProviderList({ firstRun, onSkip }: ProviderListProps) {
       <h3 className="mb-2 text-base font-semibold">{t("wizard.chooseTitle")}</h3>
       <div className="flex flex-col gap-1.5">
         {MAIL_PRESETS.map(({ id }, position) => {
-          const { name, sub } = presentationOf(id);
+          const { nameKey, subtitleKey } = presentationOf(id);
           return (
             <button
               key={id}
@@ -127,8 +129,8 @@ function ProviderList({ firstRun, onSkip }: ProviderListProps) {
             >
               <ProviderBadge id={id} />
               <span className="min-w-0 flex-1">
-                <span className="block text-sm font-semibold">{t(name)}</span>
-                <span className="block truncate text-xs text-muted">{t(sub)}</span>
+                <span className="block text-sm font-semibold">{t(nameKey)}</span>
+                <span className="block truncate text-xs text-muted">{t(subtitleKey)}</span>
               </span>
             </button>
           );

@@ -3,22 +3,22 @@ import { presetById, presetForAccount, presetForEmail } from "../../common/mailP
 import type { Account } from "../../common/records/accounts";
 import { useStore } from "../store/store";
 import { NO_SERVERS } from "./setupForm";
-import { cancelStep, startStep, useSetup } from "./setupStore";
+import { cancelPhase, startPhase, useSetupForm } from "./setupStore";
 import { withTimeout } from "./withTimeout";
 
 /**
- * Fills in the servers that belong to an address, unless the user has entered some. Resolves to false if a newer
- * step has started meanwhile.
+ * Fills in the servers that belong to an address, unless the user has entered some. Resolves to false if the
+ * look-up was cancelled meanwhile.
  */
 export async function findServers(address: string): Promise<boolean> {
-  if (useSetup.getState().serversEdited) return true;
+  if (useSetupForm.getState().serversEdited) return true;
   applyKnownServers(address);
-  return useSetup.getState().presetId !== "other" || lookUpServers(address);
+  return useSetupForm.getState().presetId !== "other" || lookUpServers(address);
 }
 
 /** Switches to the provider that the address belongs to. An account that is added again keeps its own servers. */
 function applyKnownServers(address: string): void {
-  const { presetId, serversFor } = useSetup.getState();
+  const { presetId, serversFor } = useSetupForm.getState();
   if (address === serversFor) return;
   const account = accountWith(address);
   const preset = account ? presetOf(account) : presetForEmail(address);
@@ -26,9 +26,9 @@ function applyKnownServers(address: string): void {
   // An account's own servers must never receive another address's password.
   const hasAccountServers = serversFor.includes("@");
   if (account || isOtherPreset || hasAccountServers) applyPreset(preset?.id ?? presetId);
-  if (isOtherPreset) useSetup.setState({ switchedTo: preset.label ? preset.id : null });
+  if (isOtherPreset) useSetupForm.setState({ switchedTo: preset.label ? preset.id : null });
   if (account?.provider === "imap" && account.imap && account.smtp) {
-    useSetup.setState({ servers: { imap: account.imap, smtp: account.smtp }, serversFor: address });
+    useSetupForm.setState({ servers: { imap: account.imap, smtp: account.smtp }, serversFor: address });
   }
 }
 
@@ -40,9 +40,9 @@ const presetOf = ({ provider, email, smtp }: Account) =>
 
 export function applyPreset(id: string): void {
   // Ends a look-up for a previous address.
-  cancelStep();
+  cancelPhase();
   const { imap, smtp } = presetById(id);
-  useSetup.setState({
+  useSetupForm.setState({
     presetId: id,
     servers: imap && smtp ? { imap, smtp } : NO_SERVERS,
     serversFor: "",
@@ -53,24 +53,24 @@ export function applyPreset(id: string): void {
 
 async function lookUpServers(address: string): Promise<boolean> {
   const domain = domainOfEmail(address);
-  if ([domain, address].includes(useSetup.getState().serversFor)) return true;
+  if ([domain, address].includes(useSetupForm.getState().serversFor)) return true;
   // Servers found for another domain must never receive this domain's password.
-  useSetup.setState({ servers: NO_SERVERS, serversFor: "", serversGuessed: false });
-  const signal = startStep("detecting");
+  useSetupForm.setState({ servers: NO_SERVERS, serversFor: "", serversGuessed: false });
+  const signal = startPhase("detecting");
   const found = await withTimeout(mail.accounts.discover(address)).catch(() => null);
   if (signal.aborted) return false;
-  useSetup.setState({ phase: null });
+  useSetupForm.setState({ phase: null });
   if (!found) return true;
   if (found.provider !== "imap") {
     const id = found.provider === "gmail" ? "gmail" : "outlook";
     applyPreset(id);
-    useSetup.setState({ switchedTo: id });
+    useSetupForm.setState({ switchedTo: id });
   } else if (found.imap && found.smtp) {
-    useSetup.setState({
+    useSetupForm.setState({
       servers: { imap: found.imap, smtp: found.smtp },
       serversGuessed: !found.confident,
     });
   }
-  useSetup.setState({ serversFor: domain });
+  useSetupForm.setState({ serversFor: domain });
   return true;
 }

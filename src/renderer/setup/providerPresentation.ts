@@ -5,12 +5,12 @@ import type { MessageKey } from "../../common/i18n/english";
 type PresetId = "gmail" | "outlook" | "yahoo" | "icloud" | "other";
 
 interface Presentation {
-  name: MessageKey;
-  sub: MessageKey;
-  badge: { letter: string; look: string };
+  nameKey: MessageKey;
+  subtitleKey: MessageKey;
+  badge: { letter: string; className: string };
   /** An example address at the provider. */
   example: string;
-  note?: MessageKey;
+  noteKey?: MessageKey;
 }
 
 const DANGER = "bg-danger/15 text-danger";
@@ -19,36 +19,36 @@ const NEUTRAL = "bg-sunken text-ink";
 
 const PRESENTATION: Record<PresetId, Presentation> = {
   gmail: {
-    name: "wizard.choose.gmail",
-    sub: "wizard.choose.gmailSub",
-    badge: { letter: "G", look: DANGER },
+    nameKey: "wizard.choose.gmail",
+    subtitleKey: "wizard.choose.gmailSub",
+    badge: { letter: "G", className: DANGER },
     example: "you@gmail.com",
-    note: "wizard.help.gmailNote",
+    noteKey: "wizard.help.gmailNote",
   },
   outlook: {
-    name: "wizard.choose.outlook",
-    sub: "wizard.choose.outlookSub",
-    badge: { letter: "O", look: PRIMARY },
+    nameKey: "wizard.choose.outlook",
+    subtitleKey: "wizard.choose.outlookSub",
+    badge: { letter: "O", className: PRIMARY },
     example: "you@outlook.com",
-    note: "wizard.help.outlookNote",
+    noteKey: "wizard.help.outlookNote",
   },
   yahoo: {
-    name: "wizard.choose.yahoo",
-    sub: "wizard.choose.yahooSub",
-    badge: { letter: "Y", look: PRIMARY },
+    nameKey: "wizard.choose.yahoo",
+    subtitleKey: "wizard.choose.yahooSub",
+    badge: { letter: "Y", className: PRIMARY },
     example: "you@yahoo.com",
   },
   icloud: {
-    name: "wizard.choose.icloud",
-    sub: "wizard.choose.icloudSub",
-    badge: { letter: "i", look: NEUTRAL },
+    nameKey: "wizard.choose.icloud",
+    subtitleKey: "wizard.choose.icloudSub",
+    badge: { letter: "i", className: NEUTRAL },
     example: "you@icloud.com",
-    note: "wizard.help.icloudNote",
+    noteKey: "wizard.help.icloudNote",
   },
   other: {
-    name: "wizard.choose.other",
-    sub: "wizard.choose.otherSub",
-    badge: { letter: "@", look: NEUTRAL },
+    nameKey: "wizard.choose.other",
+    subtitleKey: "wizard.choose.otherSub",
+    badge: { letter: "@", className: NEUTRAL },
     example: "you@example.com",
   },
 };

@@ -33,7 +33,7 @@ export interface SetupForm {
   serversOpen: boolean;
   serversEdited: boolean;
   serversGuessed: boolean;
-  /** The address's provider, if the form switched to it automatically. */
+  /** The preset of the address's provider, if the form switched to it automatically. */
   switchedTo: string | null;
   phase: SetupPhase | null;
   error: SetupError | null;
@@ -72,7 +72,7 @@ export const SERVER_ERRORS = ["host", "refused", "tls", "host-required", "timeou
 export const needsAppPassword = (presetId: string) => presetById(presetId).appPasswordUrl !== null;
 
 /** The account for the core to test and add. */
-export function accountInput({
+export function toAccountInput({
   email,
   name,
   password,

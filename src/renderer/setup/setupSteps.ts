@@ -6,16 +6,16 @@ import { whenUnlocked } from "../store/edits";
 import { useStore } from "../store/store";
 import { showFailure } from "../toasts/showFailure";
 import { applyPreset, findServers } from "./findServers";
-import { accountInput, isBlocked } from "./setupForm";
-import { cancelStep, setError, startStep, useSetup } from "./setupStore";
+import { isBlocked, toAccountInput } from "./setupForm";
+import { cancelPhase, setError, startPhase, useSetupForm } from "./setupStore";
 import { withTimeout } from "./withTimeout";
 
 /** The steps from an address to an account, in the order in which the user takes them. */
 
 export function chooseProvider(id: string): void {
   applyPreset(id);
-  const presetOfEmail = presetForEmail(useSetup.getState().email.trim());
-  useSetup.setState({
+  const presetOfEmail = presetForEmail(useSetupForm.getState().email.trim());
+  useSetupForm.setState({
     step: "details",
     switchedTo: null,
     error: null,
@@ -26,30 +26,30 @@ export function chooseProvider(id: string): void {
 
 /** Called once the address is complete. */
 export function onEmailEntered(): void {
-  const form = useSetup.getState();
+  const form = useSetupForm.getState();
   const address = form.email.trim();
   if (!isBlocked(form) && isValidEmail(address)) void findServers(address);
 }
 
 /** Tests the connection, and adds the account if it works. */
-export async function connect(): Promise<void> {
-  const form = useSetup.getState();
+export async function connectAccount(): Promise<void> {
+  const form = useSetupForm.getState();
   if (isBlocked(form)) return;
-  useSetup.setState({ error: null });
+  useSetupForm.setState({ error: null });
   const address = form.email.trim();
   if (!isValidEmail(address)) return setError("invalid-email");
   if (!form.password) return setError("password-required");
   // Pressing Enter in the address field doesn't blur it, so its servers may not have been looked up yet.
   if (!(await findServers(address))) return;
-  const input = accountInput(useSetup.getState());
+  const input = toAccountInput(useSetupForm.getState());
   if (!input.imap.host || !input.smtp.host) return setError("host-required");
 
-  const signal = startStep("testing");
+  const signal = startPhase("testing");
   try {
     const { ok, code, error, stage } = await withTimeout(mail.accounts.test(input));
     if (signal.aborted) return;
     if (!ok) return setError(code ?? "unknown", error, stage);
-    useSetup.setState({ phase: "adding" });
+    useSetupForm.setState({ phase: "adding" });
     await whenUnlocked();
     if (signal.aborted) return;
     await mail.accounts.add(input);
@@ -61,9 +61,9 @@ export async function connect(): Promise<void> {
 
 /** Signs in on the provider's own page, which also adds the account. */
 export async function signIn(provider: OAuthProvider): Promise<void> {
-  if (isBlocked(useSetup.getState())) return;
-  useSetup.setState({ error: null });
-  const signal = startStep("oauth");
+  if (isBlocked(useSetupForm.getState())) return;
+  useSetupForm.setState({ error: null });
+  const signal = startPhase("oauth");
   try {
     await mail.accounts.oauth(provider);
     await finish(signal);
@@ -76,16 +76,16 @@ async function finish(signal: AbortSignal): Promise<void> {
   if (signal.aborted) return;
   // The account exists even if this fails; the account list then catches up on the next event.
   await useStore.getState().refreshAccounts().catch(showFailure);
-  if (!signal.aborted) useSetup.setState({ phase: null, step: "done" });
+  if (!signal.aborted) useSetupForm.setState({ phase: null, step: "done" });
 }
 
 /** Stops connecting or signing in. */
 export function cancelConnecting(): void {
-  cancelStep();
+  cancelPhase();
   setError("cancelled");
 }
 
 export function goBack(): void {
-  cancelStep();
-  useSetup.setState({ error: null, switchedTo: null, step: "choose" });
+  cancelPhase();
+  useSetupForm.setState({ error: null, switchedTo: null, step: "choose" });
 }

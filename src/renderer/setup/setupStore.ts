@@ -12,27 +12,27 @@ import {
 } from "./setupForm";
 
 /** The wizard's form, which is emptied when the wizard closes. */
-export const useSetup = create<SetupForm>(() => EMPTY_FORM);
+export const useSetupForm = create<SetupForm>(() => EMPTY_FORM);
 
-let currentStep = new AbortController();
+let currentPhase = new AbortController();
 
-/** Starts a step that takes time. The signal aborts when the step may no longer change the form. */
-export function startStep(phase: SetupPhase): AbortSignal {
-  cancelStep();
-  useSetup.setState({ phase });
-  return currentStep.signal;
+/** Starts a phase: work that takes time. The signal aborts when its result may no longer change the form. */
+export function startPhase(phase: SetupPhase): AbortSignal {
+  cancelPhase();
+  useSetupForm.setState({ phase });
+  return currentPhase.signal;
 }
 
-/** Ignores the result of the step that is running, if there is one. */
-export function cancelStep(): void {
-  currentStep.abort();
-  currentStep = new AbortController();
-  useSetup.setState({ phase: null });
+/** Ends the current phase, if there is one, and ignores its result. */
+export function cancelPhase(): void {
+  currentPhase.abort();
+  currentPhase = new AbortController();
+  useSetupForm.setState({ phase: null });
 }
 
 export function resetSetup(): void {
-  cancelStep();
-  useSetup.setState(EMPTY_FORM);
+  cancelPhase();
+  useSetupForm.setState(EMPTY_FORM);
 }
 
 export function setError(
@@ -40,27 +40,27 @@ export function setError(
   detail: string | null = null,
   stage: SetupError["stage"] = null,
 ): void {
-  useSetup.setState({
+  useSetupForm.setState({
     phase: null,
     error: { code, detail, stage },
     ...(SERVER_ERRORS.includes(code) && { serversOpen: true }),
   });
 }
 
-export const setEmail = (email: string) => useSetup.setState({ email, ...clearedError(EMAIL_ERRORS) });
+export const setEmail = (email: string) => useSetupForm.setState({ email, ...clearedError(EMAIL_ERRORS) });
 
-export const setName = (name: string) => useSetup.setState({ name });
+export const setName = (name: string) => useSetupForm.setState({ name });
 
 export const setPassword = (password: string) =>
-  useSetup.setState({ password, ...clearedError(PASSWORD_ERRORS) });
+  useSetupForm.setState({ password, ...clearedError(PASSWORD_ERRORS) });
 
 const clearedError = (codes: string[]) =>
-  codes.includes(useSetup.getState().error?.code ?? "") ? { error: null } : {};
+  codes.includes(useSetupForm.getState().error?.code ?? "") ? { error: null } : {};
 
 export function setServers(part: Partial<Servers>): void {
   // A look-up that is still running would replace what the user enters.
-  if (useSetup.getState().phase === "detecting") cancelStep();
-  useSetup.setState(({ servers }) => ({
+  if (useSetupForm.getState().phase === "detecting") cancelPhase();
+  useSetupForm.setState(({ servers }) => ({
     servers: { ...servers, ...part },
     serversEdited: true,
     serversGuessed: false,
@@ -68,4 +68,4 @@ export function setServers(part: Partial<Servers>): void {
 }
 
 export const toggleServerFields = () =>
-  useSetup.setState(({ serversOpen }) => ({ serversOpen: !serversOpen }));
+  useSetupForm.setState(({ serversOpen }) => ({ serversOpen: !serversOpen }));

@@ -10,7 +10,7 @@ import { classes } from "../ui/classes";
 import { Spinner } from "../ui/Spinner";
 import { FolderRow } from "./FolderRow";
 import { folderTree } from "./folderTree";
-import { NAV_ROW } from "./NavRow";
+import { NAV_ROW_CLASSES } from "./NavRow";
 
 export function AccountBlock({
   account,
@@ -38,7 +38,7 @@ export function AccountBlock({
         aria-expanded={open}
         data-tip={account.email}
         onClick={() => setOpen(!open)}
-        className={classes(NAV_ROW, "gap-2 px-1.5 font-medium hover:bg-hover")}
+        className={classes(NAV_ROW_CLASSES, "gap-2 px-1.5 font-medium hover:bg-hover")}
       >
         <Chevron aria-hidden className="size-3.5 shrink-0 text-muted" />
         <span className="size-2 shrink-0 rounded-full" style={{ background: account.color }} />

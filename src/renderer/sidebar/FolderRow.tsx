@@ -7,7 +7,7 @@ import { classes } from "../ui/classes";
 import { folderIcon } from "./folderIcons";
 import { type FolderNode, isUnifiedRole } from "./folderTree";
 import { useMailDrop } from "./mailDrop";
-import { NAV_ROW, navRowLook, UnreadCount } from "./NavRow";
+import { NAV_ROW_CLASSES, navRowClasses, UnreadCount } from "./NavRow";
 
 export function FolderRow({
   node: { folder, children },
@@ -24,7 +24,7 @@ export function FolderRow({
   const active = useStore((state) => state.route === "mail" && sameView(state.view, view));
   const setView = useStore((state) => state.setView);
   const moveTo = useStore((state) => state.moveTo);
-  const { over, handlers } = useMailDrop((ids) => void moveTo(folder.id, ids));
+  const { isDragOver, handlers } = useMailDrop((ids) => void moveTo(folder.id, ids));
   const Icon = folderIcon(folder.role);
   const Chevron = open ? ChevronDown : ChevronRight;
   const name = isUnifiedRole(folder.role) ? t(`folder.${folder.role}`) : folder.name;
@@ -32,7 +32,7 @@ export function FolderRow({
   return (
     <>
       <div
-        className={classes(NAV_ROW, "gap-0 pr-2.5", navRowLook(active, over))}
+        className={classes(NAV_ROW_CLASSES, "gap-0 pr-2.5", navRowClasses(active, isDragOver))}
         style={{ paddingLeft: 10 + 14 * depth }}
         {...handlers}
       >

@@ -32,9 +32,9 @@ export function LabelsNav() {
         <NavRow
           key={label.id}
           active={shown === label.id}
-          dot={label.color}
+          dotColor={label.color}
           label={label.name}
-          badge={label.unread}
+          unreadCount={label.unread}
           onClick={() => setView({ kind: "label", labelId: label.id })}
           onDropMail={(ids) => void setLabel(label.id, true, ids)}
         />

@@ -11,21 +11,21 @@ interface NavRowProps {
   label: string;
   icon?: LucideIcon;
   /** A coloured dot in place of an icon. */
-  dot?: string;
-  badge?: number;
+  dotColor?: string;
+  unreadCount?: number;
   tip?: string;
   onDropMail?: (ids: string[]) => void;
   /** The folder that dropped messages move to. */
   dropFolderId?: string;
 }
 
-export const NAV_ROW =
+export const NAV_ROW_CLASSES =
   "flex h-(--nav-row) w-full min-w-0 items-center gap-2.5 rounded-md text-left text-sm transition-colors";
 
-export function navRowLook(active: boolean, dropHere: boolean): string {
+export function navRowClasses(active: boolean, isDropTarget: boolean): string {
   return classes(
     active ? "bg-selected font-medium text-ink" : "text-ink hover:bg-hover",
-    dropHere && "ring-2 ring-accent ring-inset",
+    isDropTarget && "ring-2 ring-accent ring-inset",
   );
 }
 
@@ -34,34 +34,34 @@ export function NavRow({
   onClick,
   label,
   icon: Icon,
-  dot,
-  badge = 0,
+  dotColor,
+  unreadCount = 0,
   tip,
   onDropMail,
   dropFolderId,
 }: NavRowProps) {
   const moveTo = useStore((state) => state.moveTo);
   const onDrop = onDropMail ?? (dropFolderId ? (ids: string[]) => void moveTo(dropFolderId, ids) : null);
-  const { over, handlers } = useMailDrop(onDrop);
+  const { isDragOver, handlers } = useMailDrop(onDrop);
   return (
     <button
       type="button"
       aria-current={active ? "page" : undefined}
       data-tip={tip}
       onClick={onClick}
-      className={classes(NAV_ROW, "px-2.5", navRowLook(active, over))}
+      className={classes(NAV_ROW_CLASSES, "px-2.5", navRowClasses(active, isDragOver))}
       {...handlers}
     >
       {Icon && (
         <Icon aria-hidden className={classes("size-4 shrink-0", active ? "text-accent" : "text-muted")} />
       )}
-      {dot && (
+      {dotColor && (
         <span className="grid size-4 shrink-0 place-items-center">
-          <span className="size-2.5 rounded-full" style={{ background: dot }} />
+          <span className="size-2.5 rounded-full" style={{ background: dotColor }} />
         </span>
       )}
-      <span className={classes("min-w-0 flex-1 truncate", badge > 0 && "font-semibold")}>{label}</span>
-      <UnreadCount n={badge} />
+      <span className={classes("min-w-0 flex-1 truncate", unreadCount > 0 && "font-semibold")}>{label}</span>
+      <UnreadCount n={unreadCount} />
     </button>
   );
 }

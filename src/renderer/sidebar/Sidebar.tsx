@@ -112,7 +112,7 @@ function UnifiedRow({ role }: { role: UnifiedRole }) {
       active={active}
       icon={folderIcon(role)}
       label={t(`folder.${role}`)}
-      badge={unread}
+      unreadCount={unread}
       dropFolderId={dropFolderId}
       onClick={() => setView({ kind: "role", role })}
     />

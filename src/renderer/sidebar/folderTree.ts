@@ -13,7 +13,7 @@ export function isUnifiedRole(role: FolderRole): role is UnifiedRole {
   return (UNIFIED_ROLES as readonly string[]).includes(role);
 }
 
-function inOrder(a: FolderNode, b: FolderNode): number {
+function compareNodes(a: FolderNode, b: FolderNode): number {
   return a.folder.position - b.folder.position || a.folder.name.localeCompare(b.folder.name);
 }
 
@@ -24,13 +24,13 @@ function buildTree(folders: readonly Folder[]): FolderNode[] {
     const parent = node.folder.parentId === null ? undefined : nodes.get(node.folder.parentId);
     (parent?.children ?? roots).push(node);
   }
-  for (const { children } of nodes.values()) children.sort(inOrder);
-  return roots.sort(inOrder);
+  for (const { children } of nodes.values()) children.sort(compareNodes);
+  return roots.sort(compareNodes);
 }
 
 /** An account's folder tree. With a single account, standard folders are left out: the unified rows show them. */
-export function folderTree(folders: readonly Folder[], single: boolean): FolderNode[] {
+export function folderTree(folders: readonly Folder[], isOnlyAccount: boolean): FolderNode[] {
   return buildTree(folders).filter(
-    ({ folder, children }) => !single || children.length > 0 || !isUnifiedRole(folder.role),
+    ({ folder, children }) => !isOnlyAccount || children.length > 0 || !isUnifiedRole(folder.role),
   );
 }

@@ -14,6 +14,7 @@ import { formatSnoozeTime, snoozePresets, tomorrowMorning } from "./snoozeTimes"
 /** The messages that the dialog asks about; null while it is closed. */
 const useSnoozeDialog = create<{ ids: string[] | null }>(() => ({ ids: null }));
 
+/** Opens the dialog for these messages. */
 export function openSnooze(ids: string[]): void {
   if (ids.length > 0) useSnoozeDialog.setState({ ids });
 }
@@ -21,7 +22,7 @@ export function openSnooze(ids: string[]): void {
 const closeSnooze = () => useSnoozeDialog.setState({ ids: null });
 
 /** Late in the evening there is no time left to offer for today. */
-const offers = (now: Date) =>
+const offeredPresets = (now: Date) =>
   snoozePresets(now).filter(({ id, until }) => id !== "laterToday" || sameDay(until, now));
 
 /** Asks how long to snooze the chosen messages. */
@@ -64,7 +65,7 @@ export function SnoozeDialog() {
       }
     >
       <div className="-mx-2 flex flex-col">
-        {offers(new Date()).map(({ id, until }) => (
+        {offeredPresets(new Date()).map(({ id, until }) => (
           <button
             key={id}
             type="button"

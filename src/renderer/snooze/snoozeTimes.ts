@@ -12,15 +12,15 @@ function atMorning(date: Date): Date {
   return morning;
 }
 
-function inDays(now: Date, days: number): Date {
+function morningInDays(now: Date, days: number): Date {
   const date = new Date(now);
   date.setDate(date.getDate() + days);
   return atMorning(date);
 }
 
-export const tomorrowMorning = (now: Date) => inDays(now, 1);
+export const tomorrowMorning = (now: Date) => morningInDays(now, 1);
 
-const nextWeekMorning = (now: Date) => inDays(now, (8 - now.getDay()) % 7 || 7);
+const nextWeekMorning = (now: Date) => morningInDays(now, (8 - now.getDay()) % 7 || 7);
 
 /** In three hours, or in the morning if that would be late at night. */
 function laterToday(now: Date): Date {

@@ -1,7 +1,7 @@
 import type { AppSettings } from "../../common/records/settings";
 import { loadTexts } from "../i18n/t";
 import { applyDocumentTheme } from "../theme/documentTheme";
-import { rememberSection, type SettingsSection } from "./settingsSections";
+import { type SettingsSection, saveLastSection } from "./settingsSections";
 import type { GetStore, SetStore } from "./store";
 
 export interface SettingsActions {
@@ -13,7 +13,7 @@ export interface SettingsActions {
 export function settingsActions(set: SetStore, get: GetStore): SettingsActions {
   return {
     openSettings(section = get().settingsSection, focus = null) {
-      rememberSection(section);
+      saveLastSection(section);
       set({ route: "settings", settingsSection: section, settingsFocus: focus });
     },
 

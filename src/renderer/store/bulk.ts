@@ -9,13 +9,18 @@ import { shownCategories, tabKey, tabScope } from "./tabs";
 import { findFolder, folderLabel, spansFolders, viewKey, viewRole } from "./views";
 
 export interface BulkActions {
+  /** Counts the messages in the view, for the offer to select them all. */
   countScope(): Promise<void>;
+  /** Selects everything in the view, including messages that aren't loaded. */
   selectScope(): void;
   /** Acts on everything in the view, which `selectScope` has selected. */
   runBulk(op: BulkOp): Promise<void>;
   onBulkProgress(progress: BulkProgress): void;
+  /** Opens the "delete forever" sheet to confirm emptying Trash or Spam. */
   askEmpty(role: "trash" | "spam"): void;
+  /** Closes the "delete forever" sheet without deleting anything. */
   closeForever(): void;
+  /** Deletes what the "delete forever" sheet asks about. */
   confirmForever(): Promise<void>;
 }
 

@@ -51,8 +51,8 @@ async function askPlugins(draft: Draft): Promise<void> {
   throw new Error(t("plugins.vetoed", { name: verdict.pluginName, reason: verdict.reason }));
 }
 
-async function createReply(messageId: string, answer: ReplyKind): Promise<Draft> {
-  const draft = await mail.compose.quoteFor(messageId, answer);
+async function createReply(messageId: string, kind: ReplyKind): Promise<Draft> {
+  const draft = await mail.compose.quoteFor(messageId, kind);
   setLetterSource(draft.id, { kind: "mail", id: messageId, isQuote: true });
   return draft;
 }

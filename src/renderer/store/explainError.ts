@@ -1,5 +1,5 @@
 import { classifyAccountError } from "../../common/accountErrors";
-import { codeOf } from "../../common/codedError";
+import { codeAndDetailOf } from "../../common/codedError";
 import { errorText } from "../../common/errors";
 import { failureText } from "../../common/i18n/failureText";
 import { ERROR_TEXT } from "../i18n/errorTexts";
@@ -15,4 +15,4 @@ export function explainServerError(error: unknown, code = classifyAccountError(e
 }
 
 /** The core refuses most requests while the app lock is engaged. */
-export const isLockedError = (error: unknown): boolean => codeOf(error)?.code === "locked";
+export const isLockedError = (error: unknown): boolean => codeAndDetailOf(error)?.code === "locked";

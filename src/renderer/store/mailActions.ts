@@ -1,6 +1,6 @@
 import { draftIdFromMessageId } from "../../common/draftMessageIds";
 import { type FolderRole, isTrashOrSpam } from "../../common/records/accounts";
-import type { FlagPatch } from "../../common/records/requests";
+import type { MessageFlagPatch } from "../../common/records/requests";
 import { formatNumber } from "../format/numbers";
 import { t } from "../i18n/t";
 import { wholeSelection } from "./bulk";
@@ -38,7 +38,7 @@ const DESTINATIONS: Partial<Record<MailAction, FolderRole>> = {
   notSpam: "inbox",
 };
 
-const FLAGS: Partial<Record<MailAction, FlagPatch>> = {
+const FLAGS: Partial<Record<MailAction, MessageFlagPatch>> = {
   read: { seen: true },
   unread: { seen: false },
   star: { flagged: true },

@@ -1,5 +1,5 @@
 import type { MessageSummary } from "../../common/records/messages";
-import type { FlagPatch } from "../../common/records/requests";
+import type { MessageFlagPatch } from "../../common/records/requests";
 import { explainError } from "./explainError";
 import { forgetChanges, markRemoved, rememberFlags } from "./recentChanges";
 import type { GetStore, SetStore } from "./store";
@@ -53,7 +53,7 @@ export function optimisticChanges(set: SetStore, get: GetStore) {
     removeAndOpenNext: (ids: readonly string[], filing: Filing = {}) =>
       removeRows(ids, nextOpen(get(), new Set(ids)), filing),
 
-    setFlags(ids: readonly string[], patch: FlagPatch): void {
+    setFlags(ids: readonly string[], patch: MessageFlagPatch): void {
       changeRows(ids, (row) => ({ ...row, flags: { ...row.flags, ...patch } }));
       rememberFlags(ids, patch);
     },

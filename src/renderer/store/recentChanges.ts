@@ -1,18 +1,18 @@
 import type { MessageSummary } from "../../common/records/messages";
-import type { FlagPatch } from "../../common/records/requests";
+import type { MessageFlagPatch } from "../../common/records/requests";
 
 const REMEMBERED_MS = 60_000;
 
 interface Change {
   at: number;
   /** Absent: the row was taken out of the list. */
-  flags?: FlagPatch;
+  flags?: MessageFlagPatch;
 }
 
 /** Recent changes to rows, so that a load that began earlier doesn't revert them on screen. */
 const changes = new Map<string, Change>();
 
-function remember(ids: readonly string[], flags?: FlagPatch): void {
+function remember(ids: readonly string[], flags?: MessageFlagPatch): void {
   const at = Date.now();
   for (const [id, old] of changes) {
     if (old.at < at - REMEMBERED_MS) changes.delete(id);
@@ -20,9 +20,10 @@ function remember(ids: readonly string[], flags?: FlagPatch): void {
   for (const id of ids) changes.set(id, { at, flags: flags && { ...changes.get(id)?.flags, ...flags } });
 }
 
+/** Remembers that rows were taken out of the list, so that a load that began earlier leaves them out. */
 export const markRemoved = (ids: readonly string[]) => remember(ids);
 
-export const rememberFlags = (ids: readonly string[], flags: FlagPatch) => remember(ids, flags);
+export const rememberFlags = (ids: readonly string[], flags: MessageFlagPatch) => remember(ids, flags);
 
 /** Applies all changes made since `time` to the rows of a load that began then. */
 export function withChangesSince(time: number, rows: readonly MessageSummary[]): MessageSummary[] {

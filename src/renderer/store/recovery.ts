@@ -1,4 +1,4 @@
-import type { Recovery } from "../../common/records/suspects";
+import type { PageRecoveryState } from "../../common/records/suspects";
 import { t } from "../i18n/t";
 import { queueDrawing } from "../recovery/suspects";
 import type { GetStore } from "./store";
@@ -16,7 +16,7 @@ export async function recoverFromCrash(get: GetStore): Promise<void> {
   await mail.compose.nowOpen(get().composers.map(({ id }) => id));
 }
 
-function explain({ culprit }: Recovery): string {
+function explain({ culprit }: PageRecoveryState): string {
   if (!culprit) return t("recovery.reloaded");
   return t(`recovery.${culprit.kind}`, "name" in culprit ? { name: culprit.name } : {});
 }

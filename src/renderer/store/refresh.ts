@@ -8,8 +8,10 @@ export interface RefreshActions {
   refreshAccounts(): Promise<void>;
   refreshFolders(accountId: string): Promise<void>;
   refreshLabels(): Promise<void>;
+  /** Reloads the addresses of the known senders. */
   refreshKnown(): Promise<void>;
   refreshAutoDelete(): Promise<void>;
+  /** Loads the sent messages that are tracked. */
   loadTracked(): Promise<void>;
 }
 

@@ -7,11 +7,13 @@ const FLASH_MS = 2600;
 export interface ScreenActions {
   setRoute(route: AppRoute): void;
   setShowWizard(open: boolean): void;
+  /** Changes the text in the search field; `runSearch` searches for it. */
   setSearch(query: string): void;
   openMenu(menu: NonNullable<ViewState["menu"]>): void;
   closeMenu(): void;
   /** Highlights a tab briefly. */
   flash(tab: InboxTab, n?: number): void;
+  /** Closes the result of the first sorting, and tells the core that the user has seen it. */
   sortingAck(): Promise<void>;
 }
 

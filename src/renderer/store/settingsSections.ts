@@ -17,6 +17,7 @@ const SETTINGS_SECTIONS = [
   "about",
 ] as const;
 
+/** The id of a settings page; `settings/section.ts` describes the page itself. */
 export type SettingsSection = (typeof SETTINGS_SECTIONS)[number];
 
 function isSettingsSection(value: unknown): value is SettingsSection {
@@ -26,7 +27,7 @@ function isSettingsSection(value: unknown): value is SettingsSection {
 const STORAGE_KEY = "nuvelo.settings.section";
 
 /** The section shown last, so that the settings open where they were left. */
-export function rememberedSection(): SettingsSection {
+export function readLastSection(): SettingsSection {
   try {
     const stored = localStorage.getItem(STORAGE_KEY);
     return isSettingsSection(stored) ? stored : "general";
@@ -35,7 +36,7 @@ export function rememberedSection(): SettingsSection {
   }
 }
 
-export function rememberSection(section: SettingsSection): void {
+export function saveLastSection(section: SettingsSection): void {
   try {
     localStorage.setItem(STORAGE_KEY, section);
   } catch {

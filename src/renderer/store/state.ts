@@ -9,7 +9,7 @@ import type { ReportContext, ReportQueueStatus, WindowScreenshot } from "../../c
 import type { AppSettings } from "../../common/records/settings";
 import type { SyncStatus } from "../../common/records/sync";
 import type { TrackedMessage } from "../../common/records/tracking";
-import { rememberedSection, type SettingsSection } from "./settingsSections";
+import { readLastSection, type SettingsSection } from "./settingsSections";
 
 /** The mail that the message list shows. */
 export type MailView =
@@ -87,6 +87,7 @@ export interface ViewState {
   /** The open problem report. */
   reportFor: { context: ReportContext; shot: WindowScreenshot | null } | null;
   reports: ReportQueueStatus | null;
+  /** The sent messages that are tracked, by their tracking ids. */
   tracked: Record<string, TrackedMessage>;
   knownSenders: ReadonlySet<string>;
   /**
@@ -94,6 +95,7 @@ export interface ViewState {
    */
   trackedByMessageId: ReadonlyMap<string, TrackedMessage>;
   searchQuery: string;
+  /** Whether the account setup is open. */
   showWizard: boolean;
   featureRequestOpen: boolean;
   inboxTab: InboxTab;
@@ -168,7 +170,7 @@ export function initialState(): ViewState {
     flashTab: null,
     olderMailState: "idle",
     sorting: null,
-    settingsSection: rememberedSection(),
+    settingsSection: readLastSection(),
     settingsFocus: null,
   };
 }

@@ -16,10 +16,12 @@ import type { InboxTab, MailView, ViewState } from "./state";
 
 type Settings = Pick<AppSettings, "inbox"> | null | undefined;
 
+/** The text key of a tab's name. */
 export function tabKey(tab: InboxTab): `tabs.${InboxTab}` {
   return `tabs.${tab}`;
 }
 
+/** The tabs that the inbox is split into; empty while it has none. */
 export function visibleTabs(settings: Settings): InboxCategory[] {
   if (!settings?.inbox.tabs) return [];
   return INBOX_CATEGORIES.filter((tab) => tab === "primary" || settings.inbox.categories.includes(tab));
@@ -73,6 +75,7 @@ export function commonSender(rows: Pick<MessageSummary, "from">[]): string | nul
   return senders.size === 1 && sender ? sender : null;
 }
 
+/** The count to show on the All tab. */
 export function allCount(counts: CategoryCounts | null | undefined): number {
   return INBOX_CATEGORIES.reduce((sum, tab) => sum + (counts?.[tab] ?? 0), 0);
 }

@@ -6,10 +6,10 @@ import type { GetStore, SetStore } from "./store";
 import { shownCategories } from "./tabs";
 
 /** The range of rows that the list currently renders. */
-let onScreen = { first: 0, end: PAGE_SIZE };
+let visibleRange = { first: 0, end: PAGE_SIZE };
 
 export function setVisibleRange(rows: { first: number; end: number }): void {
-  onScreen = rows;
+  visibleRange = rows;
 }
 
 /** In a long list, reloads the visible rows before all others. */
@@ -21,7 +21,7 @@ export async function refreshVisibleRows(
   const startedAt = Date.now();
   const query = listQuery(get().view, shownCategories(get()));
   if (!query || get().messages.length <= 2 * PAGE_SIZE) return;
-  const { first, end } = onScreen;
+  const { first, end } = visibleRange;
   const above = get().messages[first - 1];
   const page = await listAfter(query, above, Math.max(1, end - first));
   const { messages, activeId } = get();

@@ -14,12 +14,12 @@ interface Palette {
   ash: boolean;
 }
 
-const named = (name: string): Palette => ({
+const toPalette = (name: string): Palette => ({
   dark: name === "dark" || name === "glassy-ash",
   ash: name === "glassy-ash",
 });
 
 /** The page's current colours, however they were chosen. Components use `usePalette`. */
-export const currentPalette = (): Palette => named(current());
+export const currentPalette = (): Palette => toPalette(current());
 
-export const usePalette = (): Palette => named(useSyncExternalStore(onChange, current));
+export const usePalette = (): Palette => toPalette(useSyncExternalStore(onChange, current));

@@ -41,7 +41,7 @@ export function RecipientTickLine({
       )}
       <span className="min-w-0 truncate text-muted">{words}</span>
       {tracked && recipient.events.length > 0 && (
-        <TrackingDetailsTrigger {...trigger} label={details} hover={false}>
+        <TrackingDetailsTrigger {...trigger} label={details} opensOnHover={false}>
           <span className="whitespace-nowrap text-accent hover:underline">{details}</span>
         </TrackingDetailsTrigger>
       )}

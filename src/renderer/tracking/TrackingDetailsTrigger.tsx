@@ -10,7 +10,7 @@ export function TrackingDetailsTrigger({
   names,
   focusToken,
   label,
-  hover = true,
+  opensOnHover = true,
   tabIndex,
   children,
 }: {
@@ -19,11 +19,11 @@ export function TrackingDetailsTrigger({
   /** The recipient to show first. */
   focusToken?: string;
   label: string;
-  hover?: boolean;
+  opensOnHover?: boolean;
   tabIndex?: number;
   children: ReactNode;
 }) {
-  const { mode, close, pin, onPointerEnter, onPointerLeave } = useDetailsPopover(hover);
+  const { mode, close, pin, onPointerEnter, onPointerLeave } = useDetailsPopover(opensOnHover);
   const button = useRef<HTMLButtonElement>(null);
   const closeDetails = (refocus = false) => {
     close();

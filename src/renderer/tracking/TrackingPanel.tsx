@@ -15,7 +15,7 @@ import { useTrackingReady } from "./useTrackingReady";
 const COUNTED = ["read", "opened", "possibly_auto", "delivered"] as const;
 
 /** The tracked mail of one account or of all, reloaded on every tracking event. */
-function useTracked(filter: string): { items: TrackedMessage[]; refresh: () => void } {
+function useTrackedMessages(filter: string): { items: TrackedMessage[]; refresh: () => void } {
   const [items, setItems] = useState<TrackedMessage[]>([]);
   const latest = useRef(0);
   const refresh = useCallback(() => {
@@ -45,7 +45,7 @@ export function TrackingPanel() {
   const accounts = useStore((state) => state.accounts);
   const [filter, setFilter] = useState("all");
   const [open, setOpen] = useState<string | null>(null);
-  const { items, refresh } = useTracked(filter);
+  const { items, refresh } = useTrackedMessages(filter);
   const isReady = useTrackingReady();
   return (
     <section className="min-w-0 flex-1 overflow-y-auto [scrollbar-gutter:stable_both-edges]">

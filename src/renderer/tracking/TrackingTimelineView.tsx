@@ -32,8 +32,8 @@ export function TrackingTimelineView({
 }) {
   const t = useT();
   useDailyRerender();
-  const [automatic, setAutomatic] = useState(false);
-  const [everybody, setEverybody] = useState(false);
+  const [showsAutomatic, setShowsAutomatic] = useState(false);
+  const [showsEverybody, setShowsEverybody] = useState(false);
 
   const summary = tickSummary(tracked);
   const timelines = messageTimeline(tracked, names);
@@ -41,7 +41,7 @@ export function TrackingTimelineView({
     ...timelines.filter((timeline) => timeline.token === focusToken),
     ...timelines.filter((timeline) => timeline.token !== focusToken),
   ];
-  const { shown, more } = collapse(ordered, RECIPIENTS_MAX, everybody);
+  const { shown, more } = collapse(ordered, RECIPIENTS_MAX, showsEverybody);
   const several = ordered.length > 1;
   const hidden = hiddenCount(ordered);
   return (
@@ -57,12 +57,12 @@ export function TrackingTimelineView({
         <RecipientSection
           key={timeline.token}
           timeline={timeline}
-          automatic={automatic}
+          showsAutomatic={showsAutomatic}
           withHeader={several}
         />
       ))}
       {more > 0 && (
-        <button type="button" className={`${MORE} py-1`} onClick={() => setEverybody(true)}>
+        <button type="button" className={`${MORE} py-1`} onClick={() => setShowsEverybody(true)}>
           {t("opens.moreMany", { n: more })}
         </button>
       )}
@@ -74,11 +74,11 @@ export function TrackingTimelineView({
           <span>{hidden === 1 ? t("opens.hiddenOne") : t("opens.hiddenMany", { n: hidden })}</span>
           <button
             type="button"
-            aria-pressed={automatic}
+            aria-pressed={showsAutomatic}
             className={`${MORE} shrink-0`}
-            onClick={() => setAutomatic(!automatic)}
+            onClick={() => setShowsAutomatic(!showsAutomatic)}
           >
-            {automatic ? t("opens.hide") : t("opens.show")}
+            {showsAutomatic ? t("opens.hide") : t("opens.show")}
           </button>
         </div>
       )}
@@ -93,16 +93,16 @@ function opensText(opens: number, t: Translate): string {
 
 function RecipientSection({
   timeline,
-  automatic,
+  showsAutomatic,
   withHeader,
 }: {
   timeline: RecipientTimeline;
-  automatic: boolean;
+  showsAutomatic: boolean;
   withHeader: boolean;
 }) {
   const t = useT();
   const [all, setAll] = useState(false);
-  const { shown, more } = collapse(visibleEntries(timeline, automatic), ENTRIES_MAX, all);
+  const { shown, more } = collapse(visibleEntries(timeline, showsAutomatic), ENTRIES_MAX, all);
   return (
     <section className={withHeader ? "pt-1.5" : ""}>
       {withHeader && (
@@ -127,15 +127,15 @@ function RecipientSection({
   );
 }
 
-function entryText({ kind, automatic }: TimelineEntry, t: Translate): string {
-  if (automatic && kind === "open") return t("opens.automaticOpen");
-  if (automatic && kind === "click") return t("opens.automaticClick");
+function entryText({ kind, isAutomatic }: TimelineEntry, t: Translate): string {
+  if (isAutomatic && kind === "open") return t("opens.automaticOpen");
+  if (isAutomatic && kind === "click") return t("opens.automaticClick");
   return t(`opens.${kind}`);
 }
 
 function EntryRow({ entry }: { entry: TimelineEntry }) {
   const t = useT();
-  const quiet = entry.kind === "sent" || (entry.automatic && entry.kind !== "receipt");
+  const quiet = entry.kind === "sent" || (entry.isAutomatic && entry.kind !== "receipt");
   return (
     <li className="flex items-baseline gap-2 py-0.5">
       <span className={`min-w-0 flex-1 truncate ${quiet ? "text-muted" : ""}`}>
@@ -146,7 +146,7 @@ function EntryRow({ entry }: { entry: TimelineEntry }) {
             {shortLink(entry.link)}
           </span>
         )}
-        {entry.early && (
+        {entry.isEarly && (
           <span className="text-muted">
             {" · "}
             {t("opens.maybeAuto")}

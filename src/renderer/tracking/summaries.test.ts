@@ -63,12 +63,12 @@ it("lists each recipient's events, latest first", () => {
   expect(timelines.map((timeline) => timeline.email)).toEqual([ann.email, cid.email, bob.email]);
   expect(hiddenCount(timelines)).toBe(2);
   const [first] = timelines;
-  expect(visibleEntries(first!, false).map(({ id, early }) => [id, early])).toEqual([
+  expect(visibleEntries(first!, false).map(({ id, isEarly }) => [id, isEarly])).toEqual([
     ["3", false],
     ["4", false],
     ["2", true],
   ]);
-  expect(visibleEntries(first!, true).at(-1)).toMatchObject({ id: "1", automatic: true, early: false });
+  expect(visibleEntries(first!, true).at(-1)).toMatchObject({ id: "1", isAutomatic: true, isEarly: false });
 });
 
 it("never hides a single item", () => {

@@ -11,7 +11,7 @@ import type { Translate } from "../i18n/useT";
 /** Display names by lower-case address. */
 export type NamesByAddress = ReadonlyMap<string, string>;
 
-export function namesOf(people: readonly EmailAddress[]): NamesByAddress {
+export function toNamesByAddress(people: readonly EmailAddress[]): NamesByAddress {
   return new Map(people.filter(({ name }) => name).map(({ name, email }) => [email.toLowerCase(), name]));
 }
 

@@ -15,9 +15,9 @@ export interface TimelineEntry {
   id: string;
   kind: "open" | "click" | "receipt" | "sent";
   at: string;
-  automatic: boolean;
+  isAutomatic: boolean;
   /** So soon after delivery that a program may have opened it. */
-  early: boolean;
+  isEarly: boolean;
   link?: string;
 }
 
@@ -30,7 +30,7 @@ export interface RecipientTimeline {
   clicks: number;
   lastAt?: string;
   entries: TimelineEntry[];
-  automatic: TimelineEntry[];
+  automaticEntries: TimelineEntry[];
 }
 
 const KIND = { pixel: "open", click: "click", mdn: "receipt" } as const;
@@ -41,8 +41,8 @@ function toEntry(event: TrackingEvent): TimelineEntry {
     id,
     at,
     kind: KIND[event.kind],
-    automatic: isScanner,
-    early:
+    isAutomatic: isScanner,
+    isEarly:
       !isScanner &&
       event.kind === "pixel" &&
       secondsSinceDelivery !== null &&
@@ -68,8 +68,8 @@ function recipientTimeline(recipient: TrackedRecipient, names?: NamesByAddress):
     opens,
     clicks,
     lastAt,
-    entries: entries.filter((entry) => !entry.automatic),
-    automatic: entries.filter((entry) => entry.automatic),
+    entries: entries.filter((entry) => !entry.isAutomatic),
+    automaticEntries: entries.filter((entry) => entry.isAutomatic),
   };
 }
 
@@ -85,16 +85,17 @@ export function messageTimeline(tracked: TrackedMessage, names?: NamesByAddress)
 
 export function visibleEntries(timeline: RecipientTimeline, withAutomatic: boolean): TimelineEntry[] {
   return withAutomatic
-    ? [...timeline.entries, ...timeline.automatic].sort(newestFirst)
+    ? [...timeline.entries, ...timeline.automaticEntries].sort(newestFirst)
     : [...timeline.entries];
 }
 
 export function sentEntry({ id, sentAt }: TrackedMessage): TimelineEntry {
-  return { id: `sent-${id}`, kind: "sent", at: sentAt, automatic: false, early: false };
+  return { id: `sent-${id}`, kind: "sent", at: sentAt, isAutomatic: false, isEarly: false };
 }
 
+/** How many entries came from programs, not people, and are hidden at first. */
 export function hiddenCount(timelines: readonly RecipientTimeline[]): number {
-  return timelines.reduce((sum, timeline) => sum + timeline.automatic.length, 0);
+  return timelines.reduce((sum, timeline) => sum + timeline.automaticEntries.length, 0);
 }
 
 /** Cuts a long list, but never to hide a single item. */

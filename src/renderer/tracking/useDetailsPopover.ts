@@ -9,7 +9,7 @@ type Mode = "closed" | "peek" | "pinned";
 let closeCurrent: (() => void) | null = null;
 
 /** Whether the details are open: temporarily, while the pointer is over them or their button, or pinned. */
-export function useDetailsPopover(hover: boolean) {
+export function useDetailsPopover(opensOnHover: boolean) {
   const [mode, setMode] = useState<Mode>("closed");
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   const close = useRef(() => {
@@ -42,7 +42,7 @@ export function useDetailsPopover(hover: boolean) {
     pin: () => open("pinned"),
     onPointerEnter() {
       clearTimeout(timer.current);
-      if (hover && mode === "closed") schedule(HOVER_OPEN_MS, () => open("peek"));
+      if (opensOnHover && mode === "closed") schedule(HOVER_OPEN_MS, () => open("peek"));
     },
     onPointerLeave() {
       clearTimeout(timer.current);

@@ -1,7 +1,7 @@
 import { CircleHelp } from "lucide-react";
 import { useT } from "../i18n/useT";
 import { classes } from "./classes";
-import { openHelp } from "./openSite";
+import { openHelp } from "./openProductSite";
 
 /** Opens a page of the manual in the system's browser. */
 export function HelpLink({ slug, className }: { slug: string; className?: string }) {

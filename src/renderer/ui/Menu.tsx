@@ -13,7 +13,7 @@ import {
 import { classes } from "./classes";
 import { type Anchor, isNestedPanel, type Placement } from "./floating";
 import { isTextField } from "./isTextField";
-import { MENU_ROW } from "./menuRow";
+import { MENU_ROW_CLASSES } from "./menuRowClasses";
 import { PanelButton, type PanelButtonProps } from "./PanelButton";
 import { useReturnFocus } from "./returnFocus";
 import { STOP_BUBBLING } from "./stopBubbling";
@@ -152,7 +152,7 @@ export function MenuItem({ icon: Icon, dot, checked, danger, children, ...row }:
   const kind =
     checked === undefined ? { role: "menuitem" } : { role: "menuitemcheckbox", "aria-checked": checked };
   return (
-    <Row kind={kind} danger={danger} {...row}>
+    <Row ariaProps={kind} danger={danger} {...row}>
       {Icon && (
         <Icon aria-hidden className={classes("size-4 shrink-0", danger ? "text-danger" : "text-muted")} />
       )}
@@ -182,7 +182,7 @@ export function MenuOption({ chosen, icon: Icon, disabled, onSelect, children }:
       ? { role: "menuitemradio", "aria-checked": chosen }
       : { role: "option", "aria-selected": chosen };
   return (
-    <Row kind={kind} disabled={disabled} onSelect={onSelect}>
+    <Row ariaProps={kind} disabled={disabled} onSelect={onSelect}>
       {Icon && <Icon aria-hidden className="size-4 shrink-0 text-muted" />}
       {/* Never truncated: two addresses of one person may differ only at the end. */}
       <span className="min-w-0 flex-1 wrap-anywhere">{children}</span>
@@ -192,29 +192,29 @@ export function MenuOption({ chosen, icon: Icon, disabled, onSelect, children }:
 }
 
 interface RowProps {
-  kind: { role: string };
+  ariaProps: { role: string };
   danger?: boolean;
   disabled?: boolean;
   onSelect: () => void;
   children: ReactNode;
 }
 
-function Row({ kind, danger, disabled, onSelect, children }: RowProps) {
+function Row({ ariaProps, danger, disabled, onSelect, children }: RowProps) {
   // Not a library item, since the arrow keys would stop on it.
   if (disabled) {
     return (
-      <div {...kind} aria-disabled className={classes(MENU_ROW, "opacity-45")}>
+      <div {...ariaProps} aria-disabled className={classes(MENU_ROW_CLASSES, "opacity-45")}>
         {children}
       </div>
     );
   }
   return (
     <Base.Item
-      {...kind}
+      {...ariaProps}
       closeOnClick={false}
       onClick={onSelect}
       className={classes(
-        MENU_ROW,
+        MENU_ROW_CLASSES,
         danger ? "text-danger data-highlighted:bg-danger-soft" : "data-highlighted:bg-hover",
       )}
     >

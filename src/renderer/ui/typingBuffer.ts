@@ -6,7 +6,7 @@ const TIMEOUT_MS = 5000;
 let keys: string[] = [];
 /** True while buffered keys are about to be replayed; new keys must queue behind them. */
 let isReplaying = false;
-let limit: ReturnType<typeof setTimeout> | undefined;
+let discardTimer: ReturnType<typeof setTimeout> | undefined;
 
 /**
  * Buffers typing while a compose window is opening. People start typing right after "Compose", and as
@@ -15,12 +15,12 @@ let limit: ReturnType<typeof setTimeout> | undefined;
 export function bufferTyping(): void {
   discardTyping();
   window.addEventListener("keydown", bufferKey, true);
-  limit = setTimeout(discardTyping, TIMEOUT_MS);
+  discardTimer = setTimeout(discardTyping, TIMEOUT_MS);
 }
 
 /** Discards the buffered keys when no field will open for them. */
 export function discardTyping(): void {
-  clearTimeout(limit);
+  clearTimeout(discardTimer);
   window.removeEventListener("keydown", bufferKey, true);
   keys = [];
   isReplaying = false;

@@ -6,9 +6,9 @@ import { Button } from "../ui/Button";
 import { CountingText } from "../ui/CountingText";
 import { IconButton } from "../ui/IconButton";
 import { ProgressBar } from "../ui/ProgressBar";
-import { isDownloaded } from "./downloadText";
+import { isDownloaded } from "./downloadProgressText";
 import { requestRestart } from "./restart";
-import { readDismissed, updateNoticeFor, writeDismissed } from "./updateNoticeFor";
+import { readDismissedNotice, updateNoticeFor, writeDismissedNotice } from "./updateNoticeFor";
 import { downloadUpdate, useUpdates } from "./updateStatus";
 
 /** Shows the update status unless the prompt or the settings already do. */
@@ -18,7 +18,7 @@ export function UpdateNotice() {
   const inSettings = useStore(
     ({ route, settingsSection }) => route === "settings" && settingsSection === "updates",
   );
-  const [dismissed, setDismissed] = useState(readDismissed);
+  const [dismissed, setDismissed] = useState(readDismissedNotice);
   const openSettings = useStore((state) => state.openSettings);
   const notice = updateNoticeFor(status, dismissed, offeredVersion);
   if (!notice || isPromptOpen || inSettings) return null;
@@ -41,7 +41,7 @@ export function UpdateNotice() {
   const dismiss = () => {
     const record = { ...dismissed, available: version };
     setDismissed(record);
-    writeDismissed(record);
+    writeDismissedNotice(record);
   };
   const text = {
     available: () => t("updateNotice.available", { version }),

@@ -6,9 +6,9 @@ import { useLocale, useT } from "../i18n/useT";
 import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
 import { Dialog } from "../ui/Dialog";
-import { openRoadmap } from "../ui/openSite";
+import { openRoadmap } from "../ui/openProductSite";
 import { ProgressBar } from "../ui/ProgressBar";
-import { downloadText, isDownloaded } from "./downloadText";
+import { downloadProgressText, isDownloaded } from "./downloadProgressText";
 import { requestRestart } from "./restart";
 import type { UpdatePromptState } from "./updatePromptFor";
 import { downloadUpdate, postponeUpdate, useUpdates } from "./updateStatus";
@@ -27,7 +27,7 @@ export function UpdatePrompt({ prompt }: { prompt: UpdatePromptState }) {
 
   const title = {
     available: () => t("updatePrompt.title", { version }),
-    downloading: () => downloadText(t, version, progress),
+    downloading: () => downloadProgressText(t, version, progress),
     downloaded: () => (important ? t("updatePrompt.importantReady") : t("updatePrompt.ready", { version })),
     failed: () =>
       isDownloaded(status) ? t("updatePrompt.notPrepared", { version }) : t("updatePrompt.failed"),

@@ -9,9 +9,9 @@ import { editSettingsPart } from "../store/edits";
 import { Button } from "../ui/Button";
 import { CountingText } from "../ui/CountingText";
 import { classes } from "../ui/classes";
-import { downloadText, isDownloaded } from "./downloadText";
+import { downloadProgressText, isDownloaded } from "./downloadProgressText";
 import { requestRestart } from "./restart";
-import { shownProgress } from "./updateNoticeFor";
+import { toWholePercent } from "./updateNoticeFor";
 import { checkForUpdate, downloadUpdate, useUpdates } from "./updateStatus";
 
 export function UpdatesPage() {
@@ -58,10 +58,10 @@ function UpdatePanel() {
   const isOffered = state === "available" || state === "downloaded";
   const note = isOffered && importantNote(status.important, locale);
   const text = statusText(status, t);
-  const isQuiet = state === "downloading" || (state === "error" && auto);
+  const isMuted = state === "downloading" || (state === "error" && auto);
   return (
     <div className="flex flex-wrap items-center gap-x-3 gap-y-2 text-sm">
-      <p role="status" className={classes("selectable min-w-0 wrap-anywhere", isQuiet && "text-muted")}>
+      <p role="status" className={classes("selectable min-w-0 wrap-anywhere", isMuted && "text-muted")}>
         {state === "downloading" ? <CountingText>{text}</CountingText> : text}
       </p>
       {note && <p className="order-last w-full">{note}</p>}
@@ -106,7 +106,7 @@ function statusText(status: UpdateStatus, t: Translate): string {
     case "not-available":
       return t("security.updates.upToDate", current);
     case "downloading":
-      return downloadText(t, offered.version, shownProgress(progress));
+      return downloadProgressText(t, offered.version, toWholePercent(progress));
     case "downloaded":
       return t(important ? "security.updates.importantReady" : "security.updates.ready", offered);
     case "error":

@@ -5,7 +5,7 @@ interface DismissedNotice {
   available?: string;
 }
 
-export type Notice =
+export type UpdateNoticeState =
   | { kind: "available" | "downloaded" | "failed"; version: string }
   | { kind: "downloading"; version: string; progress: number };
 
@@ -15,7 +15,7 @@ export function updateNoticeFor(
   status: Status | null,
   dismissed: DismissedNotice,
   offeredVersion: string | null,
-): Notice | null {
+): UpdateNoticeState | null {
   if (!status) return null;
   const version = status.version ?? offeredVersion ?? "";
   switch (status.state) {
@@ -26,7 +26,7 @@ export function updateNoticeFor(
       return {
         kind: "downloading",
         version,
-        progress: shownProgress(status.progress),
+        progress: toWholePercent(status.progress),
       };
     case "downloaded":
       return { kind: "downloaded", version };
@@ -39,13 +39,13 @@ export function updateNoticeFor(
 }
 
 /** In whole percent. */
-export const shownProgress = (progress: number | null) =>
+export const toWholePercent = (progress: number | null) =>
   Math.round(Math.min(100, Math.max(0, progress ?? 0)));
 
 const KEY = "nuvelo.updateNotice.dismissed";
 const LEGACY_KEY = "zm47.updateNotice.dismissed";
 
-export function readDismissed(): DismissedNotice {
+export function readDismissedNotice(): DismissedNotice {
   try {
     const stored = localStorage.getItem(KEY) ?? localStorage.getItem(LEGACY_KEY);
     const record: unknown = JSON.parse(stored ?? "{}");
@@ -55,7 +55,7 @@ export function readDismissed(): DismissedNotice {
   }
 }
 
-export function writeDismissed(record: DismissedNotice): void {
+export function writeDismissedNotice(record: DismissedNotice): void {
   try {
     localStorage.setItem(KEY, JSON.stringify(record));
   } catch {

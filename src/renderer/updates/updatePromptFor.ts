@@ -1,5 +1,5 @@
 import type { UpdateStatus } from "../../common/records/updates";
-import { shownProgress } from "./updateNoticeFor";
+import { toWholePercent } from "./updateNoticeFor";
 
 export interface UpdatePromptState {
   kind: "available" | "downloading" | "downloaded" | "failed";
@@ -8,7 +8,7 @@ export interface UpdatePromptState {
   progress?: number;
 }
 
-/** The prompt's content; `engaged` is the version that the user has asked for in this window. */
+/** The prompt's content; `requestedVersion` is the version that the user has asked for in this window. */
 export function updatePromptFor(
   status: UpdateStatus | null,
   requestedVersion: string | null,
@@ -25,7 +25,7 @@ export function updatePromptFor(
       return { kind: state, version, ...(important && { important }) };
     case "downloading":
       if (!isRequested || auto) return null;
-      return { kind: state, version, progress: shownProgress(status.progress) };
+      return { kind: state, version, progress: toWholePercent(status.progress) };
     case "error":
       return requestedVersion === version && !auto ? { kind: "failed", version } : null;
     default:

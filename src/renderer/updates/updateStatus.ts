@@ -1,7 +1,7 @@
 import { create } from "zustand";
 import type { UpdateStatus } from "../../common/records/updates";
 
-interface UpdateState {
+interface UpdateStoreState {
   status: UpdateStatus | null;
   /** The newest version that was offered, whatever became of it. */
   offeredVersion: string | null;
@@ -12,7 +12,7 @@ interface UpdateState {
 }
 
 /** The updater's status, shared by everything that displays it. */
-export const useUpdates = create<UpdateState>(() => ({
+export const useUpdates = create<UpdateStoreState>(() => ({
   status: null,
   offeredVersion: null,
   requestedVersion: null,

@@ -11,7 +11,7 @@ import { encryptionOf, inheritedSecureOptions } from "../../engine/accounts/iden
 import { newDraft } from "../../engine/letters/newDrafts";
 import { type AiContext, today } from "./aiContext";
 import { AiError } from "./aiError";
-import { requireAllowed } from "./allowed";
+import { requireAiAllowed } from "./allowed";
 import { addressText, fetchBodies, unquotedText } from "./mailText";
 import { parseActions } from "./prompts/answers";
 import { oneLine } from "./prompts/mailData";
@@ -22,14 +22,14 @@ const MEETING_MS = 60 * 60 * 1000;
 
 export async function extractActions(ai: AiContext, messageId: string): Promise<ActionItems> {
   const message = ai.engine.message(messageId);
-  requireAllowed(ai.store, "actions", message.accountId);
+  requireAiAllowed(ai.store, "actions", message.accountId);
   await fetchBodies(ai.engine, [message]);
   const { date, subject } = message;
   const letter = {
     from: addressText(message.from),
     date,
     subject,
-    text: unquotedText(ai.engine, message, { askedAbout: messageId }),
+    text: unquotedText(ai.engine, message, { askedMessageId: messageId }),
   };
   const { text, provider } = await ai.ask({
     feature: "actions",

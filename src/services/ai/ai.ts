@@ -35,15 +35,15 @@ class Ai implements EngineService {
   private readonly ai: AiContext;
   private readonly index: InboxIndex;
   private readonly priority: PriorityInbox;
-  private readonly cloud = createHealthCache();
+  private readonly cloudHealthCache = createHealthCache();
   private lastRequest: LastAiRequest | null = null;
   private statusTimer: NodeJS.Timeout | undefined;
   private hadEmbedder = false;
 
   private readonly local: LocalAi | null;
 
-  constructor(context: EngineContext, localAi: CreateLocalAi | null) {
-    const local = localAi?.(() => this.scheduleStatusUpdate()) ?? null;
+  constructor(context: EngineContext, createLocalAi: CreateLocalAi | null) {
+    const local = createLocalAi?.(() => this.scheduleStatusUpdate()) ?? null;
     this.local = local;
     const recordUsage = (usage: AiUsageRecord) => this.recordUsage(usage);
     this.ai = new AiContext(context, local, new CurrentRouter(context, local, recordUsage), recordUsage);
@@ -53,19 +53,19 @@ class Ai implements EngineService {
   }
 
   start(): void {
-    this.ai.currentRouter.token.prepare();
+    this.ai.currentRouter.gatewayToken.prepare();
     this.index.turnOffIfSourceChanged();
     if (this.index.isOn) this.index.schedule(START_MS);
   }
 
   wake(): void {
-    this.ai.currentRouter.token.prepare();
+    this.ai.currentRouter.gatewayToken.prepare();
   }
 
   async stop(): Promise<void> {
     this.ai.isClosed = true;
     clearTimeout(this.statusTimer);
-    this.ai.currentRouter.token.stop();
+    this.ai.currentRouter.gatewayToken.stop();
     this.index.close();
     this.priority.cancelAll();
     await this.local?.stop();
@@ -82,14 +82,14 @@ class Ai implements EngineService {
 
   /** Stops whatever the new settings turn off. */
   onSettingsChanged({ ai: { enabled, mode, gatewayUrl, index } }: AppSettings, before: AppSettings): void {
-    if (gatewayUrl !== before.ai.gatewayUrl) this.ai.currentRouter.token.deleteToken();
+    if (gatewayUrl !== before.ai.gatewayUrl) this.ai.currentRouter.gatewayToken.deleteToken();
     this.ai.currentRouter.invalidate();
     if (index.enabled && !before.ai.index.enabled) this.index.recordConsent();
     this.index.turnOffIfSourceChanged();
     if ((!enabled || mode !== "local") && !this.index.isBuilding) this.local?.engine.stop();
     if (!this.priority.isOn) this.priority.cancelAll();
     if (!this.index.isOn) this.index.stop();
-    this.ai.currentRouter.token.prepare();
+    this.ai.currentRouter.gatewayToken.prepare();
   }
 
   private recordUsage(usage: AiUsageRecord): void {
@@ -129,7 +129,7 @@ class Ai implements EngineService {
     const { sorting } = this.priority;
     return {
       status: () => aiStatus(ai, index),
-      runtime: async () => aiRuntime(ai, this.requireLocal, this.cloud, this.lastRequest),
+      runtime: async () => aiRuntime(ai, this.requireLocal, this.cloudHealthCache, this.lastRequest),
       catalog: () => structuredClone(PROVIDERS) as (typeof PROVIDERS)[number][],
       setKey: (provider, key) => setKey(ai, provider, key),
       clearKey: (provider) => setKey(ai, provider, ""),
@@ -183,9 +183,9 @@ class Ai implements EngineService {
   }
 }
 
-/** `localAi` creates the part that runs models on this computer; `plugins` is the interface for plug-ins. */
-export function aiFeature(context: EngineContext, localAi: CreateLocalAi | null = null) {
-  const ai = new Ai(context, localAi);
+/** `createLocalAi` creates the part that runs models on this computer; `plugins` is the interface for plug-ins. */
+export function aiFeature(context: EngineContext, createLocalAi: CreateLocalAi | null = null) {
+  const ai = new Ai(context, createLocalAi);
   const feature = { services: [ai], requests: { ai: ai.requests() } } satisfies Feature;
   return { ...feature, plugins: ai.plugins };
 }

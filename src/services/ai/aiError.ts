@@ -60,7 +60,7 @@ export class TooLongError extends AiError {
 }
 
 /** A failure that the window knows by its code. */
-export const codedError = (
+export const codedAiError = (
   kind: AiErrorKind,
   code: AiErrorCode,
   text: string,

@@ -17,7 +17,7 @@ const SWITCHES = {
   style: "writingStyle",
 } as const satisfies Partial<Record<AiFeature, string>>;
 
-export const allowedAccounts = (store: MailDb, accountId?: string): Account[] => {
+export const aiAllowedAccounts = (store: MailDb, accountId?: string): Account[] => {
   const settings = store.getSettings();
   return store
     .listAccounts()
@@ -25,7 +25,7 @@ export const allowedAccounts = (store: MailDb, accountId?: string): Account[] =>
 };
 
 /** Call this before every request to a model; `accountId` is the account whose mail it contains. */
-export function requireAllowed(
+export function requireAiAllowed(
   store: MailDb,
   feature: keyof typeof SWITCHES,
   accountId?: string,

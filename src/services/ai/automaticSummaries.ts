@@ -1,6 +1,7 @@
-import { codedError } from "./aiError";
+import { codedAiError } from "./aiError";
 
-const withdrawn = () => codedError("unavailable", "withdrawn", "The AI was needed for another request.");
+const withdrawnError = () =>
+  codedAiError("unavailable", "withdrawn", "The AI was needed for another request.");
 
 /** A model on this computer does one job at a time, so summaries that the user didn't ask for must give way. */
 export class AutomaticSummaries {
@@ -17,13 +18,13 @@ export class AutomaticSummaries {
    * when the user asks for anything.
    */
   replaceNewest(): AbortSignal {
-    this.newest.abort(withdrawn());
+    this.newest.abort(withdrawnError());
     this.newest = new AbortController();
     return AbortSignal.any([this.signal, this.newest.signal]);
   }
 
   cancelAll(): void {
-    this.all.abort(withdrawn());
+    this.all.abort(withdrawnError());
     this.all = new AbortController();
   }
 }

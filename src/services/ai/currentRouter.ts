@@ -1,8 +1,8 @@
-import { mayRunAutomatically } from "../../common/aiSwitches";
+import { canAiRunAutomatically } from "../../common/aiSwitches";
 import type { AiUsageRecord } from "../../common/records/ai";
 import type { AiKeySettings } from "../../common/records/settings";
 import type { EngineContext } from "../../engine/context";
-import { codedError } from "./aiError";
+import { codedAiError } from "./aiError";
 import { AutomaticSummaries } from "./automaticSummaries";
 import { GatewayToken } from "./gatewayToken";
 import type { LocalAi } from "./localAi";
@@ -13,11 +13,11 @@ import type { ProviderConfig } from "./providers/config";
 import { NuveloGateway } from "./providers/gateway";
 import { AiRouter, type RoutedCompletion } from "./router";
 
-export const keyRef = (provider: AiKeySettings["provider"]) => `ai.key.${provider}`;
+export const aiKeyRef = (provider: AiKeySettings["provider"]) => `ai.key.${provider}`;
 
 /** Keeps a router that matches the current settings, keys and models. */
 export class CurrentRouter {
-  readonly token: GatewayToken;
+  readonly gatewayToken: GatewayToken;
   readonly automaticSummaries = new AutomaticSummaries();
   private router: AiRouter | null = null;
   private builtFrom = "";
@@ -27,7 +27,7 @@ export class CurrentRouter {
     private readonly local: LocalAi | null,
     private readonly onUsage: (usage: AiUsageRecord) => void,
   ) {
-    this.token = new GatewayToken(context, () => this.isGatewayWanted());
+    this.gatewayToken = new GatewayToken(context, () => this.isGatewayWanted());
   }
 
   private get preferences() {
@@ -47,7 +47,7 @@ export class CurrentRouter {
     const isCustom = provider === "custom";
     return {
       provider,
-      apiKey: this.context.secrets.get(keyRef(provider)) ?? undefined,
+      apiKey: this.context.secrets.get(aiKeyRef(provider)) ?? undefined,
       model: byok.model || providerInfo(provider).defaultModel,
       baseUrl: isCustom ? byok.baseUrl || providerInfo(provider).defaultBaseUrl : undefined,
       embedModel: (isCustom && byok.embedModel.trim()) || undefined,
@@ -59,7 +59,7 @@ export class CurrentRouter {
     const { mode, gatewayUrl, byok } = this.preferences;
     const ownKeyConfig = this.ownKeyConfig();
     const local = mode === "local" ? this.local : null;
-    const token = mode === "local" ? null : this.token.get();
+    const token = mode === "local" ? null : this.gatewayToken.get();
     const { fallbackToNuvelo } = byok;
     const inputs = {
       mode,
@@ -74,12 +74,14 @@ export class CurrentRouter {
       this.builtFrom = builtFrom;
       this.router = new AiRouter({
         local: local?.provider(),
-        ownKey: ownKeyConfig ?? undefined,
-        gateway: token ? new NuveloGateway(gatewayUrl, token, () => this.token.onRefused(token)) : undefined,
+        ownKeyConfig: ownKeyConfig ?? undefined,
+        gateway: token
+          ? new NuveloGateway(gatewayUrl, token, () => this.gatewayToken.onRefused(token))
+          : undefined,
         fallbackToNuvelo,
         onUsage: this.onUsage,
       });
-      if (!token) this.token.prepare();
+      if (!token) this.gatewayToken.prepare();
     }
     return this.router;
   }
@@ -91,13 +93,13 @@ export class CurrentRouter {
 
   /** Waits for the gateway's registration, which may be under way or not started yet. */
   async waitForRegistration(): Promise<void> {
-    if (this.preferences.mode === "nuvelo") await this.token.ensure();
+    if (this.preferences.mode === "nuvelo") await this.gatewayToken.ensure();
   }
 
   /** Every feature sends its prompts through here. */
   async ask(call: AiCall): Promise<RoutedCompletion> {
-    if (call.unasked && !mayRunAutomatically(this.preferences)) {
-      throw codedError(
+    if (call.unasked && !canAiRunAutomatically(this.preferences)) {
+      throw codedAiError(
         "disabled",
         "no-provider",
         "AI is not set up yet. Choose where it runs on the AI page.",

@@ -4,11 +4,11 @@ export class ExpiringCache<T> {
 
   constructor(
     private readonly ask: (url: string) => Promise<T>,
-    private readonly ageMs: number,
+    private readonly maxAgeMs: number,
   ) {}
 
   get(url: string, force = false): Promise<T> {
-    if (force || this.latest?.url !== url || Date.now() - this.latest.at > this.ageMs) {
+    if (force || this.latest?.url !== url || Date.now() - this.latest.at > this.maxAgeMs) {
       this.latest = { url, at: Date.now(), value: this.ask(url) };
     }
     return this.latest.value;

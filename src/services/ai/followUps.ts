@@ -6,7 +6,7 @@ import { DAY_MS } from "../../common/time";
 import { nowIso } from "../../core/ids";
 import { isTurnOver, nextTurn } from "../../core/turns";
 import type { AiContext } from "./aiContext";
-import { allowedAccounts } from "./allowed";
+import { aiAllowedAccounts } from "./allowed";
 
 const SEARCHED_MAX = 400;
 const FOLLOW_UPS_MAX = 50;
@@ -28,7 +28,7 @@ export async function followUps(ai: AiContext): Promise<FollowUp[]> {
   const { enabled, followUps: isOn } = ai.preferences;
   if (!enabled || !isOn) return [];
   const hidden = ai.store.ai.hiddenFollowUps(nowIso());
-  const accounts = new Map(allowedAccounts(ai.store).map((account) => [account.id, account]));
+  const accounts = new Map(aiAllowedAccounts(ai.store).map((account) => [account.id, account]));
   const inputs: FollowUpInput[] = [];
   for (const tracked of ai.store.tracking.list(undefined, SEARCHED_MAX)) {
     const account = accounts.get(tracked.accountId);

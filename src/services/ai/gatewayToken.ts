@@ -1,4 +1,4 @@
-import { mayRunAutomatically } from "../../common/aiSwitches";
+import { canAiRunAutomatically } from "../../common/aiSwitches";
 import { newId } from "../../core/ids";
 import { type EngineContext, inBackground } from "../../engine/context";
 import { registerAiInstall } from "./providers/gateway";
@@ -37,7 +37,7 @@ export class GatewayToken {
 
   /** Registers ahead of the first request, once the user has chosen where AI runs. */
   prepare(): void {
-    if (mayRunAutomatically(this.context.store.getSettings().ai)) inBackground(() => this.ensure());
+    if (canAiRunAutomatically(this.context.store.getSettings().ai)) inBackground(() => this.ensure());
   }
 
   /** Resolves when there is a token, or when none can be obtained right now. */

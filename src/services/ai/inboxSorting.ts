@@ -6,7 +6,7 @@ import { chunk } from "../../core/bulk/bulkOps";
 import { inBackground } from "../../engine/context";
 import type { AiContext } from "./aiContext";
 import { AiError } from "./aiError";
-import { allowedAccounts, requireAllowed } from "./allowed";
+import { aiAllowedAccounts, requireAiAllowed } from "./allowed";
 import { LABEL_BATCH, labelMessages } from "./labelMail";
 
 const BACKFILLED_KEY = "ai.sort.backfilled";
@@ -34,7 +34,7 @@ export class InboxSorting {
 
   async start(accountId?: string): Promise<SortStatus> {
     if (!this.isOn) throw new AiError("disabled", "Priority sorting is off on the AI page.");
-    requireAllowed(this.ai.store, "classify", accountId);
+    requireAiAllowed(this.ai.store, "classify", accountId);
     if (this.run.running) return this.status();
     this.isStopped = false;
     this.run = { running: true, done: 0, total: 0, labelled: 0, error: null };
@@ -49,7 +49,7 @@ export class InboxSorting {
 
   private async findUnlabelled(): Promise<Unlabelled[]> {
     const found = [];
-    for (const account of allowedAccounts(this.ai.store)) {
+    for (const account of aiAllowedAccounts(this.ai.store)) {
       found.push({ account, ids: await this.ai.store.ai.unlabelledInbox(account.id) });
     }
     return found;

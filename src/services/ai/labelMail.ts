@@ -7,7 +7,7 @@ import type { MessageSummary } from "../../common/records/messages";
 import { chunk } from "../../core/bulk/bulkOps";
 import type { AiContext } from "./aiContext";
 import { AiError } from "./aiError";
-import { requireAllowed } from "./allowed";
+import { requireAiAllowed } from "./allowed";
 import { addressText, previewOf } from "./mailText";
 import { parseClassify } from "./prompts/answers";
 import type { AiCall, MessageToLabel } from "./prompts/features";
@@ -34,7 +34,7 @@ export async function labelMessages(
   const { store, emit } = ai;
   const unlabelled = messages.filter(({ id }) => !store.ai.getLabel(id));
   if (unlabelled.length === 0 || !aiSwitchOn(ai.preferences, "priorityInbox") || ai.isClosed) return 0;
-  requireAllowed(store, "classify", account.id);
+  requireAiAllowed(store, "classify", account.id);
   const inputs = unlabelled.map((message) => toLabelInput(account, message, previewOf(ai.engine, message)));
   // Small models do well on one message and badly on twenty.
   const batches = ai.preferences.mode === "local" ? chunk(inputs, 1) : [inputs];

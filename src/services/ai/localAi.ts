@@ -34,15 +34,18 @@ export interface LocalAi {
   models(): LocalModelView[];
   downloads(): Record<string, ModelDownloadState>;
   hardware(): Promise<HardwareInfo>;
-  /** Reuses a recent answer, unless `force` is set. */
+  /** The status of the user's Ollama server. Reuses a recent answer, unless `force` is set. */
   ollama(force?: boolean): Promise<OllamaStatus>;
   routing(): Record<AiTask, TaskRoute>;
 
   /** Only starts the download; `downloads` reports its progress. */
   download(id: string): void;
   downloadModelSet(kind: "fast" | "full"): void;
+  /** Pauses the download of a model; `download` resumes it. */
   pause(id: string): void;
+  /** Stops the download of a model and deletes its partial file. */
   cancel(id: string): void | Promise<void>;
+  /** Deletes a downloaded model. */
   remove(id: string): Promise<void>;
 
   /** Stops the engine when the program quits. Downloads can be resumed later. */

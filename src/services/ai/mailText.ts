@@ -27,7 +27,7 @@ export function addressText(address: EmailAddress | null | undefined): string {
   return address.name ? `${address.name} <${address.email}>` : address.email;
 }
 
-export const writerOf = (account: Account): string =>
+export const senderTextOf = (account: Account): string =>
   addressText(sendingIdentity(account) ?? { name: "", email: account.email });
 
 /** Downloads the missing bodies, where possible. */
@@ -49,7 +49,7 @@ export async function fetchBodies(
 /** Why a feature reads mail. This decides which encrypted messages it gets. */
 export interface ReadPurpose {
   /** The id of the one message that the user asked about. */
-  askedAbout?: string | undefined;
+  askedMessageId?: string | undefined;
   /** The answer shapes a letter, so other people may get to read what the model was told. */
   isForLetter?: boolean;
   /** The text stays on this computer. By default that is so when the model runs here. */
@@ -62,8 +62,8 @@ const isModelLocal = ({ mode, local }: AiPreferences): boolean =>
 
 /** An encrypted message is withheld unless the user asked about it, or only the user can see its text. */
 function isWithheld({ store }: EngineContext, id: string, reading: ReadPurpose): boolean {
-  const { askedAbout, isForLetter, staysLocal = isModelLocal(store.getSettings().ai) } = reading;
-  return id !== askedAbout && (isForLetter || !staysLocal) && store.arrivedEncrypted(id);
+  const { askedMessageId, isForLetter, staysLocal = isModelLocal(store.getSettings().ai) } = reading;
+  return id !== askedMessageId && (isForLetter || !staysLocal) && store.hasArrivedEncrypted(id);
 }
 
 /** The preview line of a message; empty when the message is withheld. */
@@ -90,7 +90,7 @@ export function storedText(
 /** The text of the message that the user asked about. */
 export async function textOf(context: EngineContext, message: MessageSummary): Promise<string> {
   await fetchBodies(context, [message]);
-  return storedText(context, message, { askedAbout: message.id });
+  return storedText(context, message, { askedMessageId: message.id });
 }
 
 /** The text that the window shows. The plain part may say something else, so it is used only without HTML. */
@@ -100,7 +100,7 @@ export function readableText(body: { text: string | null; html: string | null } 
 }
 
 /** Whether `readableText` stops before the end of this body. */
-export const isReadInPart = (body: MessageBody | null): boolean =>
+export const isReadableTextCut = (body: MessageBody | null): boolean =>
   body?.html ? body.html.length > READ_HTML_LENGTH : (body?.text?.length ?? 0) > READ_LENGTH;
 
 /** The new text above the quoted history. Empty when there is none. */

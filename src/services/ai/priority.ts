@@ -4,7 +4,7 @@ import { SerialQueue } from "../../common/serialQueue";
 import { chunk } from "../../core/bulk/bulkOps";
 import { inBackground } from "../../engine/context";
 import type { AiContext } from "./aiContext";
-import { allowedAccounts } from "./allowed";
+import { aiAllowedAccounts } from "./allowed";
 import { InboxSorting } from "./inboxSorting";
 import { LABEL_BATCH, labelMessages } from "./labelMail";
 
@@ -41,7 +41,7 @@ export class PriorityInbox {
     const arrived = this.arrived;
     this.arrived = new Map();
     for (const [accountId, ids] of arrived) {
-      const [account] = this.isOn ? allowedAccounts(this.ai.store, accountId) : [];
+      const [account] = this.isOn ? aiAllowedAccounts(this.ai.store, accountId) : [];
       if (!account) continue;
       const messages = this.ai.store.getMessages([...ids]);
       const inInbox = messages.filter((message) => this.isInInbox(message));

@@ -2,12 +2,12 @@ import type { AiProviderId, AiTestResult } from "../../common/records/ai";
 import type { AiKeySettings } from "../../common/records/settings";
 import type { AiContext } from "./aiContext";
 import { AiError } from "./aiError";
-import { keyRef } from "./currentRouter";
+import { aiKeyRef } from "./currentRouter";
 import type { AiRequest } from "./provider";
 import { providerInfo } from "./providers/catalog";
 import { createProvider } from "./providers/createProvider";
 import { gatewayHealth } from "./providers/gateway";
-import { gatewayUnavailable } from "./providers/gatewayErrors";
+import { gatewayUnavailableError } from "./providers/gatewayErrors";
 
 /** Stores the user's own keys, and tests whether the chosen provider works. */
 
@@ -16,15 +16,15 @@ type KeyProvider = AiKeySettings["provider"];
 /** An empty key counts as no key. */
 export function setKey({ engine, currentRouter }: AiContext, provider: KeyProvider, key: string): void {
   const { id } = providerInfo(provider);
-  if (key.trim()) engine.secrets.set(keyRef(id), key.trim());
-  else engine.secrets.delete(keyRef(id));
+  if (key.trim()) engine.secrets.set(aiKeyRef(id), key.trim());
+  else engine.secrets.delete(aiKeyRef(id));
   currentRouter.invalidate();
 }
 
 /** The service's current models, or the known ones if it can't be asked. A refused key is an error. */
 export async function listModels(ai: AiContext, id: KeyProvider, baseUrl?: string): Promise<string[]> {
   const { models, defaultBaseUrl } = providerInfo(id);
-  const apiKey = ai.engine.secrets.get(keyRef(id)) ?? undefined;
+  const apiKey = ai.engine.secrets.get(aiKeyRef(id)) ?? undefined;
   try {
     const provider = createProvider({
       provider: id,
@@ -91,10 +91,10 @@ async function pingProvider(
     ai.currentRouter.get().resetHealth();
     return { provider: provider.id, model };
   }
-  await ai.currentRouter.token.ensure();
+  await ai.currentRouter.gatewayToken.ensure();
   // While AI is off there is no registration, but the service's health can still be checked.
   const { gateway } = ai.currentRouter.get();
   const { reachable, configured } = await gatewayHealth(gatewayUrl);
-  if (!reachable || !configured || (!gateway && ai.preferences.enabled)) throw gatewayUnavailable();
+  if (!reachable || !configured || (!gateway && ai.preferences.enabled)) throw gatewayUnavailableError();
   return { provider: "nuvelo", model: gateway?.model ?? "nuvelo-default" };
 }

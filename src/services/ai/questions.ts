@@ -1,8 +1,8 @@
 import type { AskAnswer, AskMatch } from "../../common/records/ai";
 import { endsInUnspacedScript, insertSpaces } from "../../core/store/unspacedText";
 import type { AiContext } from "./aiContext";
-import { AiError, codedError } from "./aiError";
-import { allowedAccounts, requireAllowed } from "./allowed";
+import { AiError, codedAiError } from "./aiError";
+import { aiAllowedAccounts, requireAiAllowed } from "./allowed";
 import type { FoundMail, InboxIndex } from "./inboxIndex/inboxIndex";
 import { addressText, fetchBodies, unquotedText } from "./mailText";
 import { parseAsk } from "./prompts/answers";
@@ -37,20 +37,20 @@ export async function askInbox(
   question: string,
   accountId?: string,
 ): Promise<AskAnswer> {
-  requireAllowed(ai.store, "askInbox", accountId);
+  requireAiAllowed(ai.store, "askInbox", accountId);
   if (!question.trim()) throw new AiError("invalid", "Ask a question first.");
   if (!ai.preferences.index.enabled) {
-    throw codedError(
+    throw codedAiError(
       "disabled",
       "index-off",
       "Turn on the inbox index on the AI page to use Ask your inbox.",
     );
   }
-  const accounts = index.accounts(accountId);
+  const accounts = index.includedAccounts(accountId);
   const similar = (await index.find(question, accounts, MATCHES, SCORE_MIN)) ?? [];
   const needsKeywords = similar.length === 0 || NON_LATIN_LETTER.test(question);
   const found = needsKeywords ? mergeMatches(byKeywords(ai, index, question, accountId), similar) : similar;
-  if (!index.isBuilding && index.isBehind(accounts)) index.schedule(CATCH_UP_MS);
+  if (!index.isBuilding && index.hasUnindexedMail(accounts)) index.schedule(CATCH_UP_MS);
 
   await fetchBodies(
     ai.engine,
@@ -109,7 +109,7 @@ function mergeMatches(hits: FoundMail[], similar: FoundMail[]): FoundMail[] {
 }
 
 function byKeywords(ai: AiContext, index: InboxIndex, question: string, accountId?: string): FoundMail[] {
-  const allowed = new Set(allowedAccounts(ai.store, accountId).map(({ id }) => id));
+  const allowed = new Set(aiAllowedAccounts(ai.store, accountId).map(({ id }) => id));
   return ai.store
     .searchAny(questionKeywords(question), { accountId, limit: MATCHES })
     .filter((message) => allowed.has(message.accountId) && index.isSearchable(message))

@@ -1,12 +1,12 @@
 import type { AiProviderId, AiStatusView, AiUsageRecord } from "../../common/records/ai";
-import { AiError, codedError, TooLongError } from "./aiError";
+import { AiError, codedAiError, TooLongError } from "./aiError";
 import { buildPrompt } from "./prompts/buildPrompt";
 import type { AiCall } from "./prompts/features";
 import type { AiCompletion, AiEmbedding, AiProvider, EmbedPurpose } from "./provider";
 import type { ProviderConfig } from "./providers/config";
 import { createProvider } from "./providers/createProvider";
 import type { NuveloGateway } from "./providers/gateway";
-import { gatewayUnavailable } from "./providers/gatewayErrors";
+import { gatewayUnavailableError } from "./providers/gatewayErrors";
 
 /** How long a failing provider is skipped. */
 const UNHEALTHY_MS = 5 * 60 * 1000;
@@ -18,7 +18,7 @@ export interface RouterOptions {
   /** AI on this computer. */
   local?: AiProvider;
   /** The service that the user has a key for. */
-  ownKey?: ProviderConfig;
+  ownKeyConfig?: ProviderConfig;
   gateway?: NuveloGateway;
   /** The gateway may answer when the user's own service can't. */
   fallbackToNuvelo: boolean;
@@ -38,7 +38,7 @@ export class AiRouter {
 
   constructor(private readonly options: RouterOptions) {
     try {
-      this.direct = options.local ?? (options.ownKey ? createProvider(options.ownKey) : null);
+      this.direct = options.local ?? (options.ownKeyConfig ? createProvider(options.ownKeyConfig) : null);
     } catch (error) {
       this.buildError = asAiError(error, "invalid");
     }
@@ -69,14 +69,14 @@ export class AiRouter {
     const { gateway, fallbackToNuvelo } = this.options;
     if (this.healthy) return this.healthy;
     if (this.direct && !fallbackToNuvelo) {
-      throw codedError(
+      throw codedAiError(
         "unavailable",
         "byok-unavailable",
         "Your AI provider is temporarily unavailable; try again in a minute or check your key on the AI page.",
       );
     }
     if (this.buildError && !fallbackToNuvelo) throw this.buildError;
-    if (!gateway) throw gatewayUnavailable();
+    if (!gateway) throw gatewayUnavailableError();
     return gateway;
   }
 

@@ -2,7 +2,7 @@ import type { SearchSpec } from "../../common/records/ai";
 import type { EmailAddress, MessageSummary } from "../../common/records/messages";
 import { type AiContext, today } from "./aiContext";
 import { AiError } from "./aiError";
-import { requireAllowed } from "./allowed";
+import { requireAiAllowed } from "./allowed";
 import type { InboxIndex } from "./inboxIndex/inboxIndex";
 import { heuristicSearchSpec, parseSearchSpec } from "./searchSpec";
 
@@ -36,7 +36,7 @@ const ATTACHMENT_PATTERNS: Record<NonNullable<SearchSpec["attachmentType"]>, str
 /** Falls back to word-based rules whenever the model doesn't help. */
 export async function parseSearch(ai: AiContext, query: string): Promise<SearchSpec> {
   const byWords = heuristicSearchSpec(query);
-  requireAllowed(ai.store, "nlSearch");
+  requireAiAllowed(ai.store, "nlSearch");
   try {
     const { text } = await ai.ask({ feature: "nlSearch", input: { query, today: today() }, tier: "cheap" });
     const spec = parseSearchSpec(text);
@@ -65,7 +65,7 @@ export async function runSearch(
   if (!spec.terms?.trim()) return exact;
   const known = new Set(exact.map(({ id }) => id));
   const similar = await index
-    .find(spec.terms, index.accounts(accountId), SIMILAR_RESULTS_MAX, SCORE_MIN)
+    .find(spec.terms, index.includedAccounts(accountId), SIMILAR_RESULTS_MAX, SCORE_MIN)
     .catch(() => null);
   const further = (similar ?? []).map(({ message }) => message);
   return [...exact, ...further.filter((message) => !known.has(message.id) && fits(message, spec))];

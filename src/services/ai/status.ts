@@ -3,7 +3,7 @@ import type { AiStatusView } from "../../common/records/ai";
 import type { AiRuntimeView, CloudStatus, LastAiRequest } from "../../common/records/localAi";
 import type { AiKeySettings } from "../../common/records/settings";
 import type { AiContext } from "./aiContext";
-import { keyRef } from "./currentRouter";
+import { aiKeyRef } from "./currentRouter";
 import { ExpiringCache } from "./expiringCache";
 import type { InboxIndex } from "./inboxIndex/inboxIndex";
 import type { LocalAi } from "./localAi";
@@ -19,14 +19,14 @@ export function aiStatus(ai: AiContext, index: InboxIndex): AiStatusView {
   const { enabled, mode, gatewayUrl } = settings.ai;
   const hasKey = ({ id }: { id: AiKeySettings["provider"] }) => [
     id,
-    Boolean(ai.engine.secrets.get(keyRef(id))),
+    Boolean(ai.engine.secrets.get(aiKeyRef(id))),
   ];
   return {
     enabled,
     mode,
     ...ai.currentRouter.get().describe(),
     gatewayUrl,
-    gatewayRegistered: ai.currentRouter.token.get() !== null,
+    gatewayRegistered: ai.currentRouter.gatewayToken.get() !== null,
     keys: Object.fromEntries(PROVIDERS.map(hasKey)),
     index: index.status(),
     accounts: Object.fromEntries(

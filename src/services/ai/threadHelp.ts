@@ -11,8 +11,8 @@ import { nowIso } from "../../core/ids";
 import { loadQuotedContent } from "../../engine/mail/content";
 import type { AiContext } from "./aiContext";
 import { AiError } from "./aiError";
-import { requireAllowed } from "./allowed";
-import { isReadInPart, textOf, threadFor, writerOf } from "./mailText";
+import { requireAiAllowed } from "./allowed";
+import { isReadableTextCut, senderTextOf, textOf, threadFor } from "./mailText";
 import { parseSummary } from "./prompts/answers";
 import { sanitizeOutput } from "./prompts/mailData";
 import type { RoutedCompletion } from "./router";
@@ -29,10 +29,10 @@ export async function summarize(
   accountId: string,
   { regenerate = false, unasked = false, messageId }: SummaryOptions = {},
 ): Promise<AiSummary> {
-  requireAllowed(ai.store, "summary", accountId);
+  requireAiAllowed(ai.store, "summary", accountId);
   // Before any download, so that a slow one can't make an older summary pass for the newest.
   const signal = unasked ? ai.currentRouter.automaticSummaries.replaceNewest() : undefined;
-  const reading = { askedAbout: unasked ? undefined : messageId };
+  const reading = { askedMessageId: unasked ? undefined : messageId };
   const { thread, messages, isComplete } = await threadFor(ai.engine, threadId, accountId, reading);
   const newest = messages.at(-1);
   if (!newest) throw new AiError("invalid", "Nothing to summarise.");
@@ -57,13 +57,13 @@ export async function summarize(
 }
 
 export async function draft(ai: AiContext, { accountId, messageId, instruction }: DraftRequest) {
-  requireAllowed(ai.store, "draft", accountId);
+  requireAiAllowed(ai.store, "draft", accountId);
   const account = ai.engine.account(accountId);
   const answered = messageId ? ai.store.getMessage(messageId) : null;
   // The reply may be sent from a different account than the one that received the mail.
-  if (answered) requireAllowed(ai.store, "draft", answered.accountId);
+  if (answered) requireAiAllowed(ai.store, "draft", answered.accountId);
   if (answered) await loadQuotedContent(ai.engine, answered.id);
-  const reading = { askedAbout: messageId, isForLetter: true };
+  const reading = { askedMessageId: messageId, isForLetter: true };
   const thread =
     answered &&
     (await threadFor(ai.engine, answered.threadId, answered.accountId, reading, DRAFT_CONTEXT_MESSAGES_MAX))
@@ -73,7 +73,7 @@ export async function draft(ai: AiContext, { accountId, messageId, instruction }
       feature: "draft",
       input: {
         instruction,
-        me: writerOf(account),
+        me: senderTextOf(account),
         style: stylePrompt(ai, accountId),
         ...(thread ? { thread } : { language: ai.language }),
       },
@@ -82,7 +82,7 @@ export async function draft(ai: AiContext, { accountId, messageId, instruction }
 }
 
 export async function rewrite(ai: AiContext, { accountId, text, mode, instruction }: RewriteRequest) {
-  requireAllowed(ai.store, "rewrite", accountId);
+  requireAiAllowed(ai.store, "rewrite", accountId);
   if (!text.trim()) throw new AiError("invalid", "Select some text first.");
   const isGrammar = mode === "grammar";
   const style = isGrammar ? undefined : stylePrompt(ai, accountId);
@@ -100,11 +100,11 @@ export async function translate(
   ai: AiContext,
   { accountId, text = "", messageId, target }: TranslateRequest,
 ): Promise<AiTranslation> {
-  requireAllowed(ai.store, "translate", accountId);
+  requireAiAllowed(ai.store, "translate", accountId);
   let original = text;
   if (messageId) {
     const message = ai.engine.message(messageId);
-    requireAllowed(ai.store, "translate", message.accountId);
+    requireAiAllowed(ai.store, "translate", message.accountId);
     original = await textOf(ai.engine, message);
   }
   if (!original.trim()) throw new AiError("invalid", "Nothing to translate.");
@@ -113,7 +113,7 @@ export async function translate(
   // A received message keeps its original text; in a letter, the translation replaces it.
   const answer = await ai.ask({ feature: "translate", input, mustNotShorten: !messageId });
   const isPartial =
-    answer.isPartial || (messageId !== undefined && isReadInPart(ai.store.getBody(messageId)));
+    answer.isPartial || (messageId !== undefined && isReadableTextCut(ai.store.getBody(messageId)));
   return { ...textResult(answer), isPartial };
 }
 

@@ -2,7 +2,7 @@ import type { StyleProfile } from "../../common/records/ai";
 import { isTurnOver, nextTurn } from "../../core/turns";
 import type { AiContext } from "./aiContext";
 import { AiError } from "./aiError";
-import { requireAllowed } from "./allowed";
+import { requireAiAllowed } from "./allowed";
 import { fetchBodies, storedText, withoutHistory } from "./mailText";
 import { parseStyle } from "./prompts/answers";
 
@@ -24,7 +24,7 @@ export const clearStyle = ({ store }: AiContext, accountId: string): void =>
   store.setKv(styleKey(accountId), null);
 
 export async function learnStyle(ai: AiContext, accountId: string): Promise<StyleProfile> {
-  requireAllowed(ai.store, "style", accountId);
+  requireAiAllowed(ai.store, "style", accountId);
   const ids = await ai.store.listMessageIds({ accountId, role: "sent" });
   const hasAll = await downloadNewest(ai, ids);
   const samples = await sentTexts(ai, ids);

@@ -106,7 +106,7 @@ export class AutoDeleteRun {
     const { context, accountId } = this;
     const { store } = context;
     const uids = withoutMovedOut(store, folder, batch);
-    const ids = uids.flatMap((uid) => store.findByRemoteId(folder.id, String(uid)) ?? []);
+    const ids = uids.flatMap((uid) => store.findIdByRemoteId(folder.id, String(uid)) ?? []);
     store.setFlags(ids, { deleted: true });
     context.refreshFolder(accountId, folder.id);
     try {

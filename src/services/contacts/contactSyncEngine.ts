@@ -84,6 +84,7 @@ export class ContactSyncEngine {
     }
   }
 
+  /** The accounts whose last automatic sync was too long ago. */
   due(accounts: readonly Account[], now = Date.now()): Account[] {
     return accounts.filter((account) => {
       const last = Date.parse(this.status(account).lastSyncAt ?? "") || 0;

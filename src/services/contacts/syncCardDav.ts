@@ -9,7 +9,7 @@ import {
 } from "./carddav/cardDavClient";
 import { DavConnection } from "./carddav/davConnection";
 import { hrefKey } from "./carddav/multistatus";
-import { cardDavEndpoints } from "./carddav/startAddresses";
+import { findCardDavEndpoints } from "./carddav/startAddresses";
 import type { ContactRun, ContactSyncDeps } from "./contactSyncEngine";
 import { CardDavAuthError, ContactsApiError } from "./failures";
 import { deleteContacts, writeContacts } from "./writeContacts";
@@ -19,7 +19,7 @@ export async function syncCardDav({ db, password, fetch }: ContactSyncDeps, run:
   const { account, syncRecord, signal } = run;
   const secret = password(account);
   if (!secret) throw new CardDavAuthError("No stored password");
-  const { candidates, trusts } = await cardDavEndpoints(
+  const { candidates, trusts } = await findCardDavEndpoints(
     account.email,
     account.imap?.host,
     syncRecord.serverUrl,
@@ -69,9 +69,9 @@ async function knownBooks(
 ): Promise<{ home: string; books: AddressBookInfo[] } | null> {
   if (!home) return null;
   const isItselfBook = marks?.[hrefKey(home)] !== undefined;
-  const withMarks = Object.values(marks ?? {}).some(({ syncToken }) => !syncToken);
+  const withSyncState = Object.values(marks ?? {}).some(({ syncToken }) => !syncToken);
   try {
-    const books = await client.listBooks(home, isItselfBook ? "0" : "1", { withMarks });
+    const books = await client.listBooks(home, isItselfBook ? "0" : "1", { withSyncState });
     return books.length > 0 ? { home, books } : null;
   } catch (error) {
     if (error instanceof CardDavAuthError || error instanceof ContactsApiError) throw error;

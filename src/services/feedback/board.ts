@@ -61,6 +61,7 @@ export class FeatureBoard {
     this.root = `${withoutTrailingSlashes(address)}/v1/feature-requests`;
   }
 
+  /** Finds existing requests with a similar title. */
   similar(title: string): Promise<FeatureBoardResult<FeatureRequestItem[]>> {
     return toFeatureBoardResult(async () => {
       if (title.trim().length < TITLE_MIN) return [];

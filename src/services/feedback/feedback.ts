@@ -6,7 +6,7 @@ import { FeatureBoard } from "./board";
 const NOWHERE = "http://127.0.0.1:9";
 
 export function feedbackFeature({ store, deps }: EngineContext) {
-  const board = new FeatureBoard(deps.makerServices?.board ?? NOWHERE, store);
+  const board = new FeatureBoard(deps.makerServices?.featureBoardUrl ?? NOWHERE, store);
   return {
     requests: {
       feedback: {

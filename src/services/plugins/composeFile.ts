@@ -22,15 +22,15 @@ export async function readComposeFile(
   if (!isAttached) throw new Refusal("not-a-file");
   const info = await stat(file);
   if (!info.isFile()) throw new Refusal("not-a-file");
-  const kept = await readEncryptedFile(context, file);
-  const size = kept?.length ?? info.size;
+  const decrypted = await readEncryptedFile(context, file);
+  const size = decrypted?.length ?? info.size;
   if (!range && size > WHOLE_MAX) throw new Refusal("too-big");
 
   const offset = range ? wholePart(range.offset) : 0;
   const wanted = range ? Math.min(SLICE_MAX, wholePart(range.length)) : size;
   const length = Math.max(0, Math.min(wanted, size - offset));
   if (length === 0) return "";
-  const part = kept?.subarray(offset, offset + length) ?? (await readPart(file, offset, length));
+  const part = decrypted?.subarray(offset, offset + length) ?? (await readPart(file, offset, length));
   return part.toString("base64");
 }
 

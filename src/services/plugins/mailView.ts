@@ -6,7 +6,7 @@ import type { MailDb } from "../../core/mailDb";
 
 /** How much of a message and of a draft plug-ins get to see. */
 
-export function messageMeta(store: MailDb, message: MessageSummary): PluginMessageMeta {
+export function pluginMessageMeta(store: MailDb, message: MessageSummary): PluginMessageMeta {
   const { id, accountId, folderId, threadId, subject, from, to, cc, date, snippet, hasAttachments } = message;
   const { seen, flagged, answered } = message.flags;
   const isInInbox = store.getFolder(folderId)?.role === "inbox";
@@ -21,20 +21,20 @@ export function messageMeta(store: MailDb, message: MessageSummary): PluginMessa
     cc,
     date,
     // The preview is decrypted text, which needs the permission to read content.
-    snippet: store.arrivedEncrypted(id) ? "" : snippet,
+    snippet: store.hasArrivedEncrypted(id) ? "" : snippet,
     flags: { seen, flagged, answered },
     hasAttachments,
     category: isInInbox ? message.category : null,
   };
 }
 
-export function fullMessage(
+export function pluginMessage(
   store: MailDb,
   message: MessageSummary,
   { body, attachments }: MessageContent,
 ): PluginMessage {
   return {
-    ...messageMeta(store, message),
+    ...pluginMessageMeta(store, message),
     snippet: message.snippet,
     text: body?.text ?? null,
     html: body?.html ?? null,

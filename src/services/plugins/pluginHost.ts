@@ -1,26 +1,26 @@
 import sdk from "../../../packages/plugin-sdk/nuvelo.js?raw";
 import type { Handlers } from "../../bridge/contract";
 import { withoutTrailingSlashes } from "../../common/hosts";
-import { type FrameContext, RPC_ERRORS, type RpcAnswer } from "../../common/plugins/messages";
+import { type BrokerResult, type FrameContext, RPC_ERRORS } from "../../common/plugins/messages";
 import type { MessageSummary } from "../../common/records/messages";
 import { isActivePlugin, type PluginRecord } from "../../common/records/plugins";
 import type { PageRequest, PageResponse } from "../../desktop/desktop";
 import { type EngineContext, type EngineService, inBackground } from "../../engine/context";
 import { PluginAccount } from "./account/account";
 import { AccountSync } from "./account/accountSync";
-import { type Broker, errorAnswer, idOf } from "./api/broker";
+import { type Broker, errorAnswer, requestIdOf } from "./api/broker";
 import { createBroker } from "./api/createBroker";
 import { secretsRef } from "./api/secrets";
 import { signInPartition } from "./api/signIn";
 import { BackgroundFrames } from "./host/backgroundFrames";
 import { PluginFailures } from "./host/failures";
 import { Hooks } from "./host/hooks";
-import { InstalledPlugins, mayReceive } from "./host/installed";
+import { canReceiveEvent, InstalledPlugins } from "./host/installed";
 import { OutgoingLetters } from "./host/outgoingLetters";
 import { PluginPages } from "./host/pages";
 import { runCommand } from "./host/runCommand";
 import { Schedules } from "./host/schedules";
-import { messageMeta } from "./mailView";
+import { pluginMessageMeta } from "./mailView";
 import {
   DEFAULT_IDENTITY_URL,
   DEFAULT_REGISTRY_URL,
@@ -37,7 +37,7 @@ import { PluginStatistics } from "./registry/statistics";
 import { PLUGIN_TRUSTED_KEYS, resolveTrustedKeys } from "./trust";
 
 const MINUTE = 60_000;
-const BEFORE_SEND_MS = 5000;
+const BEFORE_SEND_TIMEOUT_MS = 5000;
 
 /** For builds that run plug-ins. */
 export function createPluginHostFactory({
@@ -100,7 +100,7 @@ export class PluginHost implements EngineService {
     this.failures = new PluginFailures(this.installed, this.statistics, emit);
     this.hooks = new Hooks(emit, isLocked);
     this.schedules = new Schedules(store, this.installed, this.hooks, this.failures, isLocked);
-    const checkMs = settings.hookTimeoutMs ?? BEFORE_SEND_MS;
+    const checkMs = settings.hookTimeoutMs ?? BEFORE_SEND_TIMEOUT_MS;
     this.letters = new OutgoingLetters(this.installed, this.hooks, this.failures, this.frames, checkMs);
     dependencies.letters.sending.hook = this.letters;
     this.pages = new PluginPages(this.installed.get, sdk, (id) => this.failures.recordFileFlood(id));
@@ -159,7 +159,7 @@ export class PluginHost implements EngineService {
       setPermission: (id, permission, granted) => installed.setPermission(id, permission, granted),
       welcome: (id, surface) => this.welcome(id, surface),
       rpc: (id, request, context) => this.answer(id, request, context),
-      hookResult: (id, answer) => hooks.answer(id, answer),
+      hookResult: (id, answer) => hooks.receiveAnswer(id, answer),
       frameRemoved: (id, offence) => {
         this.frames.markStopped(id);
         failures.recordFrameRemoval(id, offence);
@@ -217,9 +217,9 @@ export class PluginHost implements EngineService {
   async onInboxArrivals(_: string, messages: MessageSummary[]): Promise<MessageSummary[]> {
     const told = this.installed
       .active()
-      .filter((plugin) => plugin.manifest.extensionPoints.onNewMail && mayReceive(plugin, "newMail"));
+      .filter((plugin) => plugin.manifest.extensionPoints.onNewMail && canReceiveEvent(plugin, "newMail"));
     if (told.length > 0 && messages.length > 0) {
-      const seen = messages.map((message) => messageMeta(this.context.store, message));
+      const seen = messages.map((message) => pluginMessageMeta(this.context.store, message));
       for (const plugin of told) this.installed.sendEvent(plugin, "newMail", seen, ["background"]);
     }
     return messages;
@@ -260,14 +260,14 @@ export class PluginHost implements EngineService {
     }
   }
 
-  private async answer(pluginId: string, request: unknown, context: FrameContext): Promise<RpcAnswer> {
+  private async answer(pluginId: string, request: unknown, context: FrameContext): Promise<BrokerResult> {
     const plugin = this.installed.get(pluginId);
     if (this.failures.isMuted(pluginId)) {
       const message = "Plugin made the window stop responding";
-      return errorAnswer(idOf(request), { code: RPC_ERRORS.PLUGIN_DISABLED, message });
+      return errorAnswer(requestIdOf(request), { code: RPC_ERRORS.PLUGIN_DISABLED, message });
     }
     if (plugin) return this.broker.answer(request, { plugin, ...context });
-    return errorAnswer(idOf(request), {
+    return errorAnswer(requestIdOf(request), {
       code: RPC_ERRORS.PLUGIN_DISABLED,
       message: "Plugin is not installed",
     });
@@ -288,7 +288,7 @@ export class PluginHost implements EngineService {
     this.context.secrets.delete(secretsRef(id));
     this.sync.recordRemoval(plugin);
     await Promise.all([
-      this.files.removeOthers(id),
+      this.files.removeOtherVersions(id),
       this.context.deps.desktop.clearPartition(signInPartition(id)),
     ]);
   }
@@ -314,9 +314,9 @@ export class PluginHost implements EngineService {
   private messageOpened(messageId: string | null): void {
     const { store } = this.context;
     const message = messageId ? store.getMessage(messageId) : null;
-    const seen = message && messageMeta(store, message);
+    const seen = message && pluginMessageMeta(store, message);
     for (const plugin of this.installed.active()) {
-      if (mayReceive(plugin, "messageOpened")) this.installed.sendEvent(plugin, "messageOpened", seen);
+      if (canReceiveEvent(plugin, "messageOpened")) this.installed.sendEvent(plugin, "messageOpened", seen);
     }
   }
 }

@@ -110,7 +110,7 @@ export class PluginInstaller {
       throw new Refusal("invalid-package", `the download is ${id} ${version}, expected ${wanted}`);
     }
     if (!appVersionSatisfied(manifest, appVersion)) throw new Refusal("app-too-old", manifest.minAppVersion);
-    const withdrawn = killSwitch.reasonFor(manifest);
+    const withdrawn = killSwitch.getWithdrawalReason(manifest);
     if (withdrawn !== null) throw new Refusal("revoked", withdrawn);
     if (!installed.get(id)) requireAccount();
     return this.addPending(opened.pkg, null);
@@ -156,12 +156,12 @@ export class PluginInstaller {
       signedBy,
       installedAt: installed.get(id)?.installedAt ?? now,
       updatedAt: now,
-      killedReason: killSwitch.reasonFor(manifest),
+      killedReason: killSwitch.getWithdrawalReason(manifest),
       lastError: null,
     };
     installed.put(plugin);
     // Leftover files only waste space, so a failure to remove them is just logged.
-    await files.removeOthers(id, path).catch((error) => console.error("[plugins]", error));
+    await files.removeOtherVersions(id, path).catch((error) => console.error("[plugins]", error));
     return plugin;
   }
 }

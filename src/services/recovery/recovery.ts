@@ -1,4 +1,4 @@
-import type { Recovery, Suspect } from "../../common/records/suspects";
+import type { PageRecoveryState, Suspect } from "../../common/records/suspects";
 import { textToHtml } from "../../common/textToHtml";
 import { newId } from "../../core/ids";
 import type { PageDelay, PageLoss } from "../../desktop/desktop";
@@ -25,7 +25,7 @@ class PageRecovery implements EngineService {
   private readonly blame = new Blame();
   /** How long each mail has held up the window since the start. */
   private readonly delayMs = new Map<string, number>();
-  private waiting: Recovery | null = null;
+  private waiting: PageRecoveryState | null = null;
   /** The times of the recent losses that a letter may have caused. */
   private unsolved: number[] = [];
 
@@ -71,13 +71,13 @@ class PageRecovery implements EngineService {
     emit("messages:plainOnly", { id });
   }
 
-  take(): Recovery | null {
+  take(): PageRecoveryState | null {
     const { waiting } = this;
     this.waiting = null;
     return waiting;
   }
 
-  private disarm({ kind, id }: Suspect): Recovery["culprit"] {
+  private disarm({ kind, id }: Suspect): PageRecoveryState["culprit"] {
     if (kind === "mail") showAsPlainText(this.context.store, id);
     if (kind === "mail" || kind === "letter") return { kind };
     const plugin = this.plugins?.recordPageHang(id);
@@ -90,7 +90,13 @@ class PageRecovery implements EngineService {
     const draft = this.context.store.getDraftWithoutPictures(id);
     if (!draft) return others;
     const html = textToHtml(draft.text);
-    const copy = this.letters.drafts.put({ ...draft, id: newId(), html, remoteDraftId: null, sendAt: null });
+    const copy = this.letters.drafts.saveLocally({
+      ...draft,
+      id: newId(),
+      html,
+      remoteDraftId: null,
+      sendAt: null,
+    });
     this.letters.drafts.refreshDraftList(copy.accountId);
     return [...others, copy.id];
   }

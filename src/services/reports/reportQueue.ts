@@ -58,7 +58,9 @@ export class ReportQueue {
     if (typeof outcome === "string") {
       const sent = { id: newReportId(), number: outcome, queued: false };
       // The report has arrived, even if recording that fails.
-      await this.change((state) => remember(state, sent)).catch((error) => console.error("[report]", error));
+      await this.change((state) => addSentReport(state, sent)).catch((error) =>
+        console.error("[report]", error),
+      );
       return outcome;
     }
     if (!outcome.retryable) throw outcome;
@@ -81,7 +83,7 @@ export class ReportQueue {
         createdAt: new Date().toISOString(),
         payload,
         attempts: 1,
-        nextAttemptAt: inFuture(this.waitAfter(1)),
+        nextAttemptAt: inFuture(this.backoffAfter(1)),
         lastError,
         state: "pending",
       });
@@ -160,16 +162,16 @@ export class ReportQueue {
     if (!item) return null;
     if (typeof outcome === "string") {
       state.items = state.items.filter((one) => one !== item);
-      return remember(state, { id, number: outcome, queued: true });
+      return addSentReport(state, { id, number: outcome, queued: true });
     }
     item.attempts += 1;
     item.lastError = reasonOf(outcome);
-    if (outcome.retryable) item.nextAttemptAt = inFuture(this.waitAfter(item.attempts));
+    if (outcome.retryable) item.nextAttemptAt = inFuture(this.backoffAfter(item.attempts));
     else item.state = "failed";
     return null;
   }
 
-  private waitAfter(attempts: number): number {
+  private backoffAfter(attempts: number): number {
     return this.backoffMs[Math.min(attempts, this.backoffMs.length) - 1]!;
   }
 
@@ -186,7 +188,7 @@ export class ReportQueue {
   }
 }
 
-function remember(state: QueueState, sent: Omit<SentReport, "sentAt">): SentReport {
+function addSentReport(state: QueueState, sent: Omit<SentReport, "sentAt">): SentReport {
   const entry = { ...sent, sentAt: new Date().toISOString() };
   state.sent = [entry, ...state.sent.filter(({ id }) => id !== sent.id)].slice(0, SENT_MAX);
   return entry;

@@ -18,7 +18,7 @@ import { processInTurns } from "../../core/turns";
 import { diagnosticAccounts, privateValues } from "../../engine/accounts/diagnostics";
 import { type EngineContext, type EngineService, inBackground } from "../../engine/context";
 import type { Feature } from "../../engine/feature";
-import { requestBase } from "../tracking/trackingService";
+import { requestBaseUrl } from "../tracking/trackingService";
 import { diagnosticsText } from "./diagnosticsText";
 import { HeldItems } from "./heldItems";
 import {
@@ -52,7 +52,7 @@ export class Reports implements EngineService {
   ) {
     const retryMs = context.deps.makerServices?.reportRetryMs;
     const post = (report: Report) =>
-      postReport(report, requestBase(context.store.getSettings().trackingServiceUrl));
+      postReport(report, requestBaseUrl(context.store.getSettings().trackingServiceUrl));
     this.queue = new ReportQueue(queueFile(context), post, retryMs ? [retryMs] : undefined);
   }
 

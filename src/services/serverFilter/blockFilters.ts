@@ -6,13 +6,13 @@ import { nowIso } from "../../core/ids";
 import { Rounds } from "../../core/rounds";
 import type { ServerFilters } from "../../engine/arrivals/blocking";
 import { type EngineContext, type EngineService, inBackground } from "../../engine/context";
-import { afterPush, type FilterRecord, filterOnServer, NO_RECORD, needsPush } from "./filterRecord";
+import { type FilterRecord, filterPresence, NO_RECORD, needsPush, recordAfterPush } from "./filterRecord";
 import { type SieveOutcome, type SievePush, syncSieve } from "./syncSieve";
 
 const PORT = 4190;
 const STEP_TIMEOUT_MS = 8000;
-const AFTER_CHANGE_MS = 1500;
-const AFTER_START_MS = 10_000;
+const CHANGE_DEBOUNCE_MS = 1500;
+const START_DELAY_MS = 10_000;
 /** How long quitting waits for the filter of a removed account to be taken off its server. */
 const QUIT_WAIT_MS = 2000;
 
@@ -31,7 +31,7 @@ export class BlockFilters implements ServerFilters, EngineService {
   start(): void {
     this.isStopped = false;
     if (this.context.store.listAccounts().some((account) => this.isBehind(account))) {
-      this.schedule(AFTER_START_MS);
+      this.schedule(START_DELAY_MS);
     }
   }
 
@@ -43,12 +43,12 @@ export class BlockFilters implements ServerFilters, EngineService {
 
   /** Starts removing the filter at once, while the account's password is still stored. */
   onAccountRemoving(account: Account): void {
-    if (filterOnServer(this.recordOf(account.id)) === "no") return;
+    if (filterPresence(this.recordOf(account.id)) === "no") return;
     this.lastRemoval = this.push(account, [], this.trashOf(account) ?? "") ?? this.lastRemoval;
   }
 
   onBlockListChanged(): void {
-    this.schedule(AFTER_CHANGE_MS);
+    this.schedule(CHANGE_DEBOUNCE_MS);
   }
 
   stateOf({ id, provider, authKind }: Account): SieveState {
@@ -93,13 +93,13 @@ export class BlockFilters implements ServerFilters, EngineService {
     const entries = store.blocks.list();
     const before = this.recordOf(account.id);
     const trash = this.trashOf(account);
-    if (!trash || (entries.length === 0 && filterOnServer(before) === "no")) return;
+    if (!trash || (entries.length === 0 && filterPresence(before) === "no")) return;
     const pushed = this.push(account, entries, trash);
     if (!pushed) return;
     store.setKv(stateKey(account.id), { ...before, begun: true });
     const outcome = await pushed;
     if (this.isStopped || !store.getAccount(account.id)) return;
-    store.setKv(stateKey(account.id), { ...afterPush(before, outcome, entries, trash), at: nowIso() });
+    store.setKv(stateKey(account.id), { ...recordAfterPush(before, outcome, entries, trash), at: nowIso() });
   }
 
   /** Pushes run one after another, so the latest list wins. Null when the account can't sign in to a filter service. */

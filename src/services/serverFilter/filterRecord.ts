@@ -15,20 +15,20 @@ export interface FilterRecord extends SieveOutcome {
 export const NO_RECORD: FilterRecord = { state: "none", reason: null, patterns: [] };
 
 /** Whether the server holds our filter. "unknown" after an error, since only its response may have been lost. */
-export function filterOnServer({ state, begun }: FilterRecord): "no" | "yes" | "unknown" {
+export function filterPresence({ state, begun }: FilterRecord): "no" | "yes" | "unknown" {
   if (state === "error" || begun) return "unknown";
   return state === "server" || state === "local" ? "yes" : "no";
 }
 
 /** Whether the server's filter differs from the user's list, or may do so. */
 export function needsPush(record: FilterRecord, patterns: readonly string[], trash?: string): boolean {
-  if (filterOnServer(record) === "unknown") return true;
+  if (filterPresence(record) === "unknown") return true;
   if (record.state === "unsupported") return false;
   return !isSameSet(record.patterns, patterns) || (patterns.length > 0 && record.trash !== trash);
 }
 
 /** The record to store after a push of `entries`. */
-export function afterPush(
+export function recordAfterPush(
   before: FilterRecord,
   outcome: SieveOutcome,
   entries: readonly BlockEntry[],
@@ -40,7 +40,7 @@ export function afterPush(
     // Don't ask this server again until the list changes.
     patterns: isRefused ? entries.map(({ pattern }) => pattern) : outcome.patterns,
     trash: outcome.patterns.length > 0 ? trash : before.trash,
-    ...(isRefused && filterOnServer(before) !== "no" && { begun: true }),
+    ...(isRefused && filterPresence(before) !== "no" && { begun: true }),
   };
 }
 

@@ -114,6 +114,7 @@ export class ManageSieveClient {
     return this.command(`DELETESCRIPT ${sieveString(name)}`);
   }
 
+  /** Sends a command and returns the server's response. */
   command(line: string): Promise<SieveResponse> {
     this.socket?.write(`${line}\r\n`);
     return this.readResponse();

@@ -63,7 +63,7 @@ export interface ScriptParts {
 }
 
 /** The parts of a script that holds only our own text. */
-export function newScript(marksRead: boolean): ScriptParts {
+export function newScriptParts(marksRead: boolean): ScriptParts {
   const required = `require [${marksRead ? '"fileinto", "imap4flags"' : '"fileinto"'}];`;
   return { before: [required, ...HEADER, ""].join(LINE), after: LINE, trash: null };
 }
@@ -109,5 +109,7 @@ function stringsIn(text: string): string[] {
 /** Whether the script holds anything that this program did not write. */
 export function hasUsersText({ before, after }: ScriptParts): boolean {
   const words = (text: string) => text.trim().replace(/\s+/g, " ");
-  return ![true, false].some((marksRead) => words(before + after) === words(newScript(marksRead).before));
+  return ![true, false].some(
+    (marksRead) => words(before + after) === words(newScriptParts(marksRead).before),
+  );
 }

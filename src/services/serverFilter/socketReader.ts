@@ -46,9 +46,9 @@ export class SocketReader {
       await this.waitForData();
       end = this.received.indexOf("\r\n");
     }
-    const readLine = this.take(end);
+    const line = this.take(end);
     this.take(2);
-    return readLine;
+    return line;
   }
 
   async readText(bytes: number): Promise<string> {
@@ -57,10 +57,10 @@ export class SocketReader {
   }
 
   private take(bytes: number): string {
-    const readText = this.received.toString("utf8", 0, bytes);
+    const text = this.received.toString("utf8", 0, bytes);
     this.received = this.received.subarray(bytes);
     this.responseBytes += bytes;
-    return readText;
+    return text;
   }
 
   private async waitForData(): Promise<void> {

@@ -1,7 +1,7 @@
 import { createServer, type Server, type Socket } from "node:net";
 import { afterEach, expect, test } from "vitest";
 import { listen } from "../../../test/fixtures/loopback";
-import { buildSieveScript, hasUsersText, newScript, splitScript } from "./sieveScript";
+import { buildSieveScript, hasUsersText, newScriptParts, splitScript } from "./sieveScript";
 import { type SievePush, syncSieve } from "./syncSieve";
 
 let server: Server;
@@ -70,7 +70,7 @@ test("a filter that the server keeps in force counts as still there", async () =
 
 test("a server that can't mark mail as read, and an address with special characters", () => {
   const entries = [{ pattern: 'a*"b@x.org', kind: "address" as const }];
-  const lines = buildSieveScript(newScript(false), entries, 'My "Bin"').split("\r\n");
+  const lines = buildSieveScript(newScriptParts(false), entries, 'My "Bin"').split("\r\n");
   expect(lines[0]).toBe('require ["fileinto"];');
   expect(lines.slice(3, 5)).toEqual([
     'if anyof (address :all :is "from" "a*\\"b@x.org") {',
@@ -82,7 +82,7 @@ const BLOCKED = [
   { pattern: 'a"b@x.org', kind: "address" },
   { pattern: "*.example", kind: "domain" },
 ] as const;
-const OURS = buildSieveScript(newScript(true), BLOCKED, "Trash");
+const OURS = buildSieveScript(newScriptParts(true), BLOCKED, "Trash");
 
 test.each([
   ["as written", OURS, "ours"],

@@ -5,13 +5,13 @@ import {
   buildSieveScript,
   fitsInRule,
   hasUsersText,
-  newScript,
+  newScriptParts,
   type ScriptParts,
   splitScript,
 } from "./sieveScript";
 import { SieveTimeout } from "./socketReader";
 
-const SCRIPT = "zm47-mail-blocked";
+const SCRIPT_NAME = "zm47-mail-blocked";
 
 export interface SievePush extends SieveServer {
   user: string;
@@ -66,26 +66,28 @@ async function putFilter(client: ManageSieveClient, push: SievePush): Promise<Si
   const entries = push.entries.filter(({ pattern }) => fitsInRule(pattern));
   const extensions = (client.capabilities.get("SIEVE") ?? "").toLowerCase().split(/\s+/);
   const scripts = await client.listScripts();
-  const ours = scripts.find(({ name }) => name === SCRIPT);
+  const ours = scripts.find(({ name }) => name === SCRIPT_NAME);
   const others = scripts.filter((script) => script !== ours);
   if (!ours && entries.length === 0) return outcome("none");
   if (!extensions.includes("fileinto")) return outcome("unsupported", "no-fileinto");
 
-  const stored = ours ? await client.getScript(SCRIPT) : "";
-  const parts = stored.trim() ? editableParts(stored, push) : newScript(extensions.includes("imap4flags"));
+  const stored = ours ? await client.getScript(SCRIPT_NAME) : "";
+  const parts = stored.trim()
+    ? editableParts(stored, push)
+    : newScriptParts(extensions.includes("imap4flags"));
   if (!parts) return outcome("local", "other-filters");
   const isOursAlone = !hasUsersText(parts) && !others.some(({ active }) => active);
   if (entries.length === 0 && isOursAlone && !(await isIncluded(client, others))) {
     return removeScript(client, ours?.active === true);
   }
 
-  const put = await client.putScript(SCRIPT, buildSieveScript(parts, entries, push.trash));
+  const put = await client.putScript(SCRIPT_NAME, buildSieveScript(parts, entries, push.trash));
   if (put.status !== "OK") return outcome("error", "refused");
   if (entries.length === 0) return outcome("none");
   const patterns = entries.map(({ pattern }) => pattern);
   if (!ours?.active) {
     if (!isOursAlone) return { ...outcome("local", "other-filters"), patterns };
-    if ((await client.setActive(SCRIPT)).status !== "OK") return outcome("error", "refused");
+    if ((await client.setActive(SCRIPT_NAME)).status !== "OK") return outcome("error", "refused");
   }
   return { ...outcome("server"), patterns };
 }
@@ -101,13 +103,13 @@ function editableParts(script: string, { trash, previousTrash }: SievePush): Scr
 /** A script that includes ours no longer compiles once ours is gone. */
 async function isIncluded(client: ManageSieveClient, others: readonly { name: string }[]): Promise<boolean> {
   for (const { name } of others) {
-    if ((await client.getScript(name)).includes(SCRIPT)) return true;
+    if ((await client.getScript(name)).includes(SCRIPT_NAME)) return true;
   }
   return false;
 }
 
 async function removeScript(client: ManageSieveClient, isActive: boolean): Promise<SieveOutcome> {
   const isOff = !isActive || (await client.setActive("")).status === "OK";
-  const isGone = (await client.deleteScript(SCRIPT)).status === "OK";
+  const isGone = (await client.deleteScript(SCRIPT_NAME)).status === "OK";
   return isOff || isGone ? outcome("none") : outcome("error", "refused");
 }

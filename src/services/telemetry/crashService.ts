@@ -20,11 +20,11 @@ interface Destination {
   projectId: string;
 }
 
-export type Level = "fatal" | "error" | "info";
+export type TelemetryLevel = "fatal" | "error" | "info";
 
 /** An error with its type, or a message with counters. */
 export interface TelemetryEvent {
-  level: Level;
+  level: TelemetryLevel;
   text: string;
   type?: string;
   stack?: string;
@@ -59,7 +59,7 @@ export class CrashService {
     await send(
       `${this.endpoint("envelope")}&sentry_version=7`,
       headers,
-      this.envelope(crashEvent),
+      this.buildEnvelope(crashEvent),
       timeoutMs,
     );
   }
@@ -88,15 +88,15 @@ export class CrashService {
     return this.development ? "development" : "production";
   }
 
-  private envelope(crashEvent: TelemetryEvent): string {
-    const event = this.event(crashEvent);
+  private buildEnvelope(crashEvent: TelemetryEvent): string {
+    const event = this.buildEvent(crashEvent);
     const text = JSON.stringify(event);
     const head = { event_id: event.event_id, dsn: this.destination.dsn, sent_at: new Date().toISOString() };
     const item = { type: "event", length: Buffer.byteLength(text), content_type: "application/json" };
     return `${JSON.stringify(head)}\n${JSON.stringify(item)}\n${text}\n`;
   }
 
-  private event({ level, text, type, stack = "", tags = {}, usage }: TelemetryEvent) {
+  private buildEvent({ level, text, type, stack = "", tags = {}, usage }: TelemetryEvent) {
     const message = cut(text, TEXT_MAX);
     const frames = stackFrames(stack);
     return {

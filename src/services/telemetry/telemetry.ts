@@ -3,7 +3,7 @@ import { technicalWords } from "../../core/redact/technicalWords";
 import type { PageLoss } from "../../desktop/desktop";
 import type { EngineService } from "../../engine/context";
 import { takeCrashDumps } from "./crashDumps";
-import { CrashService, type Level, readDestination } from "./crashService";
+import { CrashService, readDestination, type TelemetryLevel } from "./crashService";
 
 const ERROR_TIMEOUT_MS = 5000;
 const USAGE_TIMEOUT_MS = 2000;
@@ -64,7 +64,7 @@ export class Telemetry implements EngineService {
     this.settings = telemetry;
   }
 
-  captureError(error: unknown, level: Level): void {
+  captureError(error: unknown, level: TelemetryLevel): void {
     const { name, message, stack } = error instanceof Error ? error : new Error(String(error));
     this.report({ type: name || "Error", text: technicalWords(message), stack, level, process: "main" });
   }
@@ -111,7 +111,7 @@ export class Telemetry implements EngineService {
     type: string;
     text: string;
     stack: string | undefined;
-    level: Level;
+    level: TelemetryLevel;
     process: string;
   }): void {
     const { process, stack = "", ...crashEvent } = error;

@@ -1,12 +1,12 @@
 import { createHash } from "node:crypto";
-import type { TokenTime } from "../../common/records/tracking";
+import type { SentToken } from "../../common/records/tracking";
 import { DAY_MS } from "../../common/time";
 import type { MailDb } from "../../core/mailDb";
-import { requestBase, type TrackingService } from "./trackingService";
+import { requestBaseUrl, type TrackingService } from "./trackingService";
 
 const PENDING_KEY = "tracking.pendingTokens";
 const RESYNC_KEY = "tracking.tokenResync";
-const BATCH = 500;
+const TOKENS_BATCH = 500;
 const REMEMBERED_DAYS = 90;
 const FIRST_WAIT_MS = 5000;
 const WAIT_MAX_MS = 15 * 60 * 1000;
@@ -17,14 +17,14 @@ const WAIT_MAX_MS = 15 * 60 * 1000;
  */
 interface Resync {
   marker: string;
-  after: TokenTime | null;
+  after: SentToken | null;
   done: boolean;
 }
 
-const pendingTokens = (store: MailDb) => store.getKv<TokenTime[]>(PENDING_KEY, []);
+const pendingTokens = (store: MailDb) => store.getKv<SentToken[]>(PENDING_KEY, []);
 
 /** Queues tokens, without duplicates, until the service has registered them. */
-export function queueTokens(store: MailDb, tokens: readonly TokenTime[]): void {
+export function queueTokens(store: MailDb, tokens: readonly SentToken[]): void {
   const pending = pendingTokens(store);
   const queued = new Set(pending.map(({ token }) => token));
   store.setKv(PENDING_KEY, [...pending, ...tokens.filter(({ token }) => !queued.has(token))]);
@@ -46,7 +46,7 @@ export class TokenRegistrar {
     private readonly appVersion: string,
   ) {}
 
-  async add(tokens: readonly TokenTime[]): Promise<boolean> {
+  async add(tokens: readonly SentToken[]): Promise<boolean> {
     if (tokens.length === 0) return true;
     queueTokens(this.store, tokens);
     this.nextAt = 0;
@@ -57,13 +57,13 @@ export class TokenRegistrar {
   run(): Promise<boolean> {
     if (this.running) return this.running;
     if (Date.now() < this.nextAt) return Promise.resolve(false);
-    this.running = this.step().finally(() => {
+    this.running = this.registerAll().finally(() => {
       this.running = null;
     });
     return this.running;
   }
 
-  private async step(): Promise<boolean> {
+  private async registerAll(): Promise<boolean> {
     try {
       await this.sendPending();
       await this.registerEarlierTokens();
@@ -86,8 +86,8 @@ export class TokenRegistrar {
     }
   }
 
-  private nextBatch(): TokenTime[] {
-    return pendingTokens(this.store).slice(0, BATCH);
+  private nextBatch(): SentToken[] {
+    return pendingTokens(this.store).slice(0, TOKENS_BATCH);
   }
 
   private async registerEarlierTokens(): Promise<void> {
@@ -96,9 +96,9 @@ export class TokenRegistrar {
     let state: Resync = stored?.marker === marker ? stored : { marker, after: null, done: false };
     const since = new Date(Date.now() - REMEMBERED_DAYS * DAY_MS).toISOString();
     while (!state.done) {
-      const batch = this.store.tracking.listTokenPage(since, state.after, BATCH);
+      const batch = this.store.tracking.listTokenPage(since, state.after, TOKENS_BATCH);
       if (batch.length > 0) await this.service.registerTokens(batch);
-      state = { marker, after: batch.at(-1) ?? state.after, done: batch.length < BATCH };
+      state = { marker, after: batch.at(-1) ?? state.after, done: batch.length < TOKENS_BATCH };
       this.store.setKv(RESYNC_KEY, state);
     }
   }
@@ -106,6 +106,6 @@ export class TokenRegistrar {
   private marker(): string {
     const { serviceUrl, apiKey } = this.service;
     const keyHash = createHash("sha256").update(apiKey).digest("hex").slice(0, 16);
-    return [requestBase(serviceUrl), keyHash, this.appVersion].join("|");
+    return [requestBaseUrl(serviceUrl), keyHash, this.appVersion].join("|");
   }
 }

@@ -1,6 +1,6 @@
 import type { AppSettings } from "../../common/records/settings";
-import type { SentBatch } from "../../common/records/sync";
-import type { TokenTime, TrackedMessage, TrackedRecipient } from "../../common/records/tracking";
+import type { SentPart } from "../../common/records/sync";
+import type { SentToken, TrackedMessage, TrackedRecipient } from "../../common/records/tracking";
 import { newId, nowIso } from "../../core/ids";
 import { type EngineContext, type EngineService, inBackground } from "../../engine/context";
 import type { Feature } from "../../engine/feature";
@@ -50,14 +50,14 @@ export class Tracking implements EngineService {
   }
 
   /** Registers the tokens of outgoing mail with the service. */
-  register(tokens: readonly TokenTime[]): void {
+  register(tokens: readonly SentToken[]): void {
     const { registrar } = this;
     if (registrar) inBackground(() => registrar.add(tokens));
     else queueTokens(this.context.store, tokens);
   }
 
   /** From now on the mail can count as delivered. */
-  onSent(_accountId: string, { messageId, recipients }: SentBatch): void {
+  onSent(_accountId: string, { messageId, recipients }: SentPart): void {
     const { store, emit } = this.context;
     store.tracking.setSentAt(messageId, nowIso());
     const tracked = store.tracking.byMessageId(messageId);

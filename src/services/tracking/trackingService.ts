@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { HOSTS, isLegacyUrl, withoutTrailingSlashes } from "../../common/hosts";
-import type { TokenTime, TrackingEvent } from "../../common/records/tracking";
+import type { SentToken, TrackingEvent } from "../../common/records/tracking";
 import { readJson } from "../../core/readResponse";
 
 const RESPONSE_TIMEOUT_MS = 30_000;
@@ -42,12 +42,12 @@ const WIRE_EVENT = z
   );
 
 /** The base URL for requests, from the address in the settings. */
-export function requestBase(serviceUrl: string): string {
+export function requestBaseUrl(serviceUrl: string): string {
   return withoutTrailingSlashes(isLegacyUrl("tracking", serviceUrl) ? HOSTS.tracking : serviceUrl);
 }
 
 async function post(serviceUrl: string, path: string, body: unknown, apiKey?: string): Promise<Response> {
-  const response = await fetch(requestBase(serviceUrl) + path, {
+  const response = await fetch(requestBaseUrl(serviceUrl) + path, {
     method: "POST",
     headers: { "content-type": "application/json", ...(apiKey && { authorization: `Bearer ${apiKey}` }) },
     body: JSON.stringify(body),
@@ -72,7 +72,7 @@ export class TrackingService {
     readonly apiKey: string,
   ) {}
 
-  async registerTokens(tokens: readonly TokenTime[]): Promise<void> {
+  async registerTokens(tokens: readonly SentToken[]): Promise<void> {
     const body = { tokens: tokens.map(({ token, sentAt }) => ({ token, sentAt })) };
     await post(this.serviceUrl, "/v1/tokens", body, this.apiKey);
   }

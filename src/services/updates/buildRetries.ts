@@ -1,7 +1,7 @@
 import { errorText } from "../../common/errors";
 import { HOUR_MS } from "../../common/time";
 import type { MailDb } from "../../core/mailDb";
-import type { Offer } from "./updateFeed";
+import type { UpdateOffer } from "./updateFeed";
 
 const KEY = "update.failedBuild";
 const TRIES_MAX = 3;
@@ -22,7 +22,7 @@ export class BuildRetries {
   constructor(private readonly store: MailDb) {}
 
   /** Runs `build`, or rejects with the reason of its last failure if it is not due again. */
-  async attempt({ sha512 }: Offer, build: () => Promise<void>, signal: AbortSignal): Promise<void> {
+  async attempt({ sha512 }: UpdateOffer, build: () => Promise<void>, signal: AbortSignal): Promise<void> {
     const stored = this.store.getKv<FailedBuild | null>(KEY, null);
     const last = stored?.sha512 === sha512 ? stored : null;
     if (last && (last.tries >= TRIES_MAX || Date.now() - last.at < RETRY_AFTER_MS))

@@ -6,13 +6,13 @@ import { pipeline } from "node:stream/promises";
 import { z } from "zod";
 import { withoutTrailingSlashes } from "../../common/hosts";
 import type { UpdateStatus } from "../../common/records/updates";
-import { compareVersions, isNewer, isPreRelease } from "../../common/versions";
+import { compareVersions, isNewerVersion, isPreRelease } from "../../common/versions";
 import { isSecureUrl } from "../../core/domains";
 import { readJson } from "../../core/readResponse";
 import { verifyDocument } from "../../core/signedDocument";
 
 /** A version that the maker has signed. */
-export interface Offer {
+export interface UpdateOffer {
   version: string;
   /** Relative to the feed's address. */
   path: string;
@@ -24,7 +24,7 @@ export interface Offer {
 const RESPONSE_TIMEOUT_MS = 30_000;
 const VERSION_TIMEOUT_MS = 10_000;
 /** The timeout for a server that stalls in the middle of a package. */
-const SILENCE_MS = 60_000;
+const STALL_TIMEOUT_MS = 60_000;
 const PACKAGE_MAX = 2 ** 30;
 const NOTE_MAX = 160;
 
@@ -47,7 +47,7 @@ const OFFER = z
     importantNoteTh: z.unknown(),
   })
   .partial({ important: true, importantNote: true, importantNoteTh: true })
-  .transform(({ important, importantNote, importantNoteTh, ...offer }): Offer => {
+  .transform(({ important, importantNote, importantNoteTh, ...offer }): UpdateOffer => {
     const isImportant = important === true || important === "true";
     const notes = { note: cleanNote(importantNote), noteTh: cleanNote(importantNoteTh) };
     return { ...offer, important: isImportant ? notes : null };
@@ -73,13 +73,13 @@ export class UpdateFeed {
    * Early updates come on top of the regular ones, so both documents are read. If one can't be fetched, an update in
    * the other is still offered. If that has none, the check fails, because the missing document might have one.
    */
-  async fetchNewestOffer(channel: UpdateStatus["channel"], current: string): Promise<Offer> {
+  async fetchNewestOffer(channel: UpdateStatus["channel"], current: string): Promise<UpdateOffer> {
     const channels = channel === "beta" ? (["stable", "beta"] as const) : (["stable"] as const);
-    const responses = await Promise.allSettled(channels.map((name) => this.offerOf(name)));
+    const responses = await Promise.allSettled(channels.map((name) => this.fetchOffer(name)));
     const offers = responses
       .flatMap((response) => (response.status === "fulfilled" && response.value ? [response.value] : []))
       .sort((a, b) => compareVersions(b.version, a.version)!);
-    const updates = offers.filter(({ version }) => isNewer(version, current));
+    const updates = offers.filter(({ version }) => isNewerVersion(version, current));
     // An early version also includes the important fix of a regular one.
     if (updates[0])
       return { ...updates[0], important: updates.find((one) => one.important)?.important ?? null };
@@ -89,7 +89,7 @@ export class UpdateFeed {
   }
 
   /** Null when there is no early version at present. */
-  private async offerOf(channel: UpdateStatus["channel"]): Promise<Offer | null> {
+  private async fetchOffer(channel: UpdateStatus["channel"]): Promise<UpdateOffer | null> {
     const document = channel === "beta" ? "beta.json" : "latest.json";
     const response = await this.get(document, AbortSignal.timeout(RESPONSE_TIMEOUT_MS));
     if (response.status === 404 && channel === "beta") return null;
@@ -113,7 +113,11 @@ export class UpdateFeed {
   }
 
   /** Returns the package's path once it is downloaded and verified against the signed offer. */
-  async download(offer: Offer, onProgress: (percent: number) => void, signal: AbortSignal): Promise<string> {
+  async download(
+    offer: UpdateOffer,
+    onProgress: (percent: number) => void,
+    signal: AbortSignal,
+  ): Promise<string> {
     const path = join(this.folder, `${offer.version}.tar.gz`);
     if (await matchesOffer(path, offer)) return path;
     await rm(this.folder, { recursive: true, force: true });
@@ -131,14 +135,14 @@ export class UpdateFeed {
   }
 
   private async fetchPackage(
-    { path, size }: Offer,
+    { path, size }: UpdateOffer,
     target: string,
     onProgress: (percent: number) => void,
     signal: AbortSignal,
   ): Promise<void> {
     const stallController = new AbortController();
     const wait = () =>
-      setTimeout(() => stallController.abort(new Error("The update feed went quiet")), SILENCE_MS);
+      setTimeout(() => stallController.abort(new Error("The update feed went quiet")), STALL_TIMEOUT_MS);
     let timer = wait();
     const file = await open(target, "w", 0o600);
     try {
@@ -171,7 +175,7 @@ export class UpdateFeed {
   }
 }
 
-async function matchesOffer(path: string, { size, sha512 }: Offer): Promise<boolean> {
+async function matchesOffer(path: string, { size, sha512 }: UpdateOffer): Promise<boolean> {
   const found = await stat(path).catch(() => null);
   if (found?.size !== size) return false;
   const hash = createHash("sha512");

@@ -1,7 +1,7 @@
 import type { AppSettings } from "../../common/records/settings";
 import type { UpdateStatus } from "../../common/records/updates";
 import { MINUTE_MS } from "../../common/time";
-import { isNewer } from "../../common/versions";
+import { isNewerVersion } from "../../common/versions";
 import { type EngineContext, type EngineService, inBackground } from "../../engine/context";
 import type { UpdateFeed } from "./updateFeed";
 import type { Updater } from "./updater";
@@ -65,8 +65,8 @@ export class UpdateScheduler implements EngineService {
   /** Handles a hint that there is a new version; only the feed can confirm it. */
   onVersionsPublished(stable: string, beta?: string): void {
     const { state, version: offered, currentVersion } = this.updater.getStatus();
-    const version = this.settings.earlyUpdates && beta && isNewer(beta, stable) ? beta : stable;
-    if (!isNewer(version, currentVersion) || (state === "available" && offered === version)) return;
+    const version = this.settings.earlyUpdates && beta && isNewerVersion(beta, stable) ? beta : stable;
+    if (!isNewerVersion(version, currentVersion) || (state === "available" && offered === version)) return;
     const isKnown = this.lastHint?.version === version && Date.now() - this.lastHint.at < HINT_DEBOUNCE_MS;
     if (isKnown || !this.mayCheck) return;
     this.lastHint = { version, at: Date.now() };

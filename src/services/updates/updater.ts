@@ -1,12 +1,12 @@
 import { appendFileSync } from "node:fs";
-import { fetchFailure, firstLine, isUnreachable } from "../../common/errors";
+import { fetchErrorText, firstLine, isUnreachableError } from "../../common/errors";
 import type { AppSettings, UpdateSettings } from "../../common/records/settings";
 import type { UpdateInstallResult, UpdateStatus } from "../../common/records/updates";
-import { compareVersions, isNewer, isPreRelease } from "../../common/versions";
+import { compareVersions, isNewerVersion, isPreRelease } from "../../common/versions";
 import { nowIso } from "../../core/ids";
 import { type EngineContext, type EngineService, inBackground } from "../../engine/context";
 import { BuildRetries } from "./buildRetries";
-import type { Offer, UpdateFeed } from "./updateFeed";
+import type { UpdateFeed, UpdateOffer } from "./updateFeed";
 import { UpdatePrompt } from "./updatePrompt";
 
 /** The letters that a restart would hold up. */
@@ -21,7 +21,7 @@ export interface UpdaterOptions {
   /** Why there is no feed. */
   failure?: string;
   /** False: no notifications and no prompt. */
-  announce: boolean;
+  canAnnounce: boolean;
   remindMs?: number | undefined;
   /** For automated runs: a file that logs each restart instead of performing it. */
   installLog?: string | undefined;
@@ -30,7 +30,7 @@ export interface UpdaterOptions {
 /** Checks for a new version, downloads it, and installs it when the user restarts or quits. */
 export class Updater implements EngineService {
   private status: UpdateStatus;
-  private offer: Offer | null = null;
+  private offer: UpdateOffer | null = null;
   private checking: Promise<void> | null = null;
   private installsAtQuit: boolean;
   private readonly prompt: UpdatePrompt;
@@ -44,11 +44,11 @@ export class Updater implements EngineService {
     private readonly options: UpdaterOptions,
   ) {
     const { store, deps } = context;
-    const { feed, announce, failure = null, remindMs } = options;
+    const { feed, canAnnounce, failure = null, remindMs } = options;
     this.installsAtQuit = !deps.isTestDriven;
     this.failedBuilds = new BuildRetries(store);
     this.prompt = new UpdatePrompt(context, {
-      isEnabled: announce,
+      isEnabled: canAnnounce,
       remindMs,
       status: () => this.status,
       onChange: (prompt) => this.change({ prompt }),
@@ -143,13 +143,13 @@ export class Updater implements EngineService {
     }
   }
 
-  private handleOffer(offer: Offer): void {
+  private handleOffer(offer: UpdateOffer): void {
     const { version, important } = offer;
     const { state, version: known, currentVersion } = this.status;
     const isDownloaded = state === "downloaded";
     // An attacker could replay an old signed offer to undo the downloaded update, so that one stays.
-    const isOlderThanDownloaded = isDownloaded && isNewer(known!, version);
-    const isUpToDate = !isNewer(version, currentVersion);
+    const isOlderThanDownloaded = isDownloaded && isNewerVersion(known!, version);
+    const isUpToDate = !isNewerVersion(version, currentVersion);
     const isDownloadedAlready = isDownloaded && compareVersions(version, known!) === 0;
     const checkedAt = nowIso();
 
@@ -159,7 +159,7 @@ export class Updater implements EngineService {
     else this.handleNewVersion(offer);
   }
 
-  private handleNewVersion(offer: Offer): void {
+  private handleNewVersion(offer: UpdateOffer): void {
     const { version, important } = offer;
     const checkedAt = nowIso();
     this.offer = offer;
@@ -186,7 +186,7 @@ export class Updater implements EngineService {
     });
   }
 
-  private async downloadAndBuild(offer: Offer, signal: AbortSignal): Promise<void> {
+  private async downloadAndBuild(offer: UpdateOffer, signal: AbortSignal): Promise<void> {
     const { deps } = this.context;
     const onProgress = (progress: number) => {
       if (!signal.aborted && progress !== this.status.progress) this.change({ progress });
@@ -221,7 +221,7 @@ export class Updater implements EngineService {
     const { quit, desktop } = this.context.deps;
     quit?.((args) => {
       this.installDownloaded();
-      desktop.installer.start(args);
+      desktop.installer.restartProgram(args);
     });
   }
 
@@ -250,7 +250,7 @@ export class Updater implements EngineService {
 
   private get downloadsAutomatically(): boolean {
     const { autoCheck, autoDownload } = this.settings;
-    return this.options.announce && autoCheck && autoDownload !== false;
+    return this.options.canAnnounce && autoCheck && autoDownload !== false;
   }
 
   private change(part: Partial<UpdateStatus>): void {
@@ -263,6 +263,6 @@ const channelOf = ({ earlyUpdates }: UpdateSettings) => (earlyUpdates === true ?
 
 /** Query strings are removed from any URLs in the text. */
 function reasonOf(error: unknown): string {
-  const reason = firstLine(fetchFailure(error)).replace(/https?:\/\/\S+/g, (url) => url.split("?", 1)[0]!);
-  return isUnreachable(error) ? `updates-unreachable: ${reason}` : reason;
+  const reason = firstLine(fetchErrorText(error)).replace(/https?:\/\/\S+/g, (url) => url.split("?", 1)[0]!);
+  return isUnreachableError(error) ? `updates-unreachable: ${reason}` : reason;
 }

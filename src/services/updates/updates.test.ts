@@ -172,8 +172,10 @@ describe("an update that the feed offers", () => {
   });
 
   it("comes over https or from this machine, or not at all", async () => {
-    const { updates, board } = feed.makerServices;
-    await startAgain({ makerServices: { board, updates: { ...updates, address: "http://far.test/" } } });
+    const { updates, featureBoardUrl } = feed.makerServices;
+    await startAgain({
+      makerServices: { featureBoardUrl, updates: { ...updates, feedUrl: "http://far.test/" } },
+    });
     expect(await check()).toMatchObject({ state: "disabled", error: "Updates come over https only" });
   });
 });

@@ -4,7 +4,7 @@ import type { Folder } from "../../../common/records/accounts";
 import type { MessageBody, MessageSummary } from "../../../common/records/messages";
 import type { SecurityOutcome } from "../../../common/records/security";
 import { isBulkMessage } from "../../../core/contacts/machineMail";
-import { failedCheck } from "../../../core/mime/authResults";
+import { findFailedAuthCheck } from "../../../core/mime/authResults";
 import { toMessageBody } from "../../../core/mime/parse";
 import { Rounds } from "../../../core/rounds";
 import { wrapperVerdict } from "../../../core/secure/inbound";
@@ -141,7 +141,7 @@ export class BodyDownloads {
   ): Promise<Content> {
     const { options } = this.context;
     const fromEmail = from?.email ?? null;
-    const mayBeForged = role === "spam" || failedCheck(downloaded.body.auth) !== null;
+    const mayBeForged = role === "spam" || findFailedAuthCheck(downloaded.body.auth) !== null;
     const unwrapped = await options.secureMail
       ?.unwrap(downloaded.raw, { fromEmail, mayBeForged })
       .catch((error) => console.warn("[sync] secure mail could not be read:", error));

@@ -107,7 +107,7 @@ export class Delivery {
       const raw = await this.context.db.readQueuedMessage(item.id);
       await this.copies.fileInSent(sent, raw, messageId, sendId, this.context.possiblyAccepted.has(item.id));
     } catch (error) {
-      this.context.reportStatus(this.context.filingProblem(sent.id, serverErrorText(error)));
+      this.context.reportStatus(this.context.filingErrorText(sent.id, serverErrorText(error)));
       if (!isRefusal(error) || item.attempts < FILING_ATTEMPTS_MAX) throw error;
     }
   }
@@ -126,6 +126,8 @@ export async function removePart(
     if (draftId) db.deleteDraft(draftId);
   });
   if (draftId) {
-    await drafts.removeSent(draftId, remoteDraftId).catch((error) => console.warn("[sync]", error));
+    await drafts
+      .removeCopiesOfSentDraft(draftId, remoteDraftId)
+      .catch((error) => console.warn("[sync]", error));
   }
 }

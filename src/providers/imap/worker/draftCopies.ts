@@ -47,7 +47,7 @@ export class DraftCopies {
     db.setRemoteDraftId(draftId, uid);
     await this.removeOlder(folder, draftId).catch(() => this.removeLater(draftId));
     await this.updates.sync(folder).catch(() => {});
-    const copy = db.findByRemoteId(folder.id, uid);
+    const copy = db.findIdByRemoteId(folder.id, uid);
     if (copy) db.labels.apply([copy], marks.labels);
   }
 
@@ -88,7 +88,7 @@ export class DraftCopies {
   }
 
   /** Removes the copies of a draft that has been sent and deleted. */
-  async removeSent(draftId: string, remoteDraftId: string | null): Promise<void> {
+  async removeCopiesOfSentDraft(draftId: string, remoteDraftId: string | null): Promise<void> {
     const folder = this.context.folder("drafts");
     if (!folder) return;
     this.context.refreshFolder(folder);
@@ -154,8 +154,11 @@ export class DraftCopies {
       const place = `${folder.id} ${folder.uidValidity} ${uid}`;
       if (this.safeToDelete.has(place)) continue;
       const { raw } = await provider.fetchBody(folder, uid);
-      const apart = withNewMessageId(Buffer.from(raw.buffer, raw.byteOffset, raw.byteLength), draftId);
-      if (apart) await provider.append(folder, apart, { draft: true, seen: true });
+      const separateDraft = withNewMessageId(
+        Buffer.from(raw.buffer, raw.byteOffset, raw.byteLength),
+        draftId,
+      );
+      if (separateDraft) await provider.append(folder, separateDraft, { draft: true, seen: true });
       this.safeToDelete.add(place);
     }
     await this.removeCopies(folder, uids);
@@ -183,7 +186,7 @@ export class DraftCopies {
     if (uids.length === 0) return;
     const { db, provider } = this.context;
     await provider.delete(folder, uids);
-    const ids = uids.map((uid) => db.findByRemoteId(folder.id, uid)).filter((id) => id !== null);
+    const ids = uids.map((uid) => db.findIdByRemoteId(folder.id, uid)).filter((id) => id !== null);
     if (ids.length === 0) return;
     db.deleteMessages(ids);
     this.context.refreshFolder(folder);
@@ -195,7 +198,9 @@ function withNewMessageId(raw: Buffer, draftId: string): Buffer | null {
   // Decode only the header: decoding all of a large message would stall the window.
   const end = raw.indexOf("\r\n\r\n");
   const fields = raw.toString("latin1", 0, end);
-  const apart = fields.replace(`<${draftMessageId(draftId)}>`, `<${newId()}@${ID_DOMAIN}>`);
+  const renamedFields = fields.replace(`<${draftMessageId(draftId)}>`, `<${newId()}@${ID_DOMAIN}>`);
   const isOurs = parseHeaderFields(fields)["x-mailer"] === MAILER;
-  return isOurs || apart === fields ? null : Buffer.concat([Buffer.from(apart, "latin1"), raw.subarray(end)]);
+  return isOurs || renamedFields === fields
+    ? null
+    : Buffer.concat([Buffer.from(renamedFields, "latin1"), raw.subarray(end)]);
 }

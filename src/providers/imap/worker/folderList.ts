@@ -84,7 +84,7 @@ function revertMove(context: WorkerContext, rowId: string, move: MovePayload, go
     const remoteId = move.remoteIds[index];
     if (db.getMessage(id)?.folderId !== move.toFolderId || !remoteId) continue;
     db.moveMessages([id], source.id);
-    if (!db.findByRemoteId(source.id, remoteId)) db.setRemoteId(id, remoteId);
+    if (!db.findIdByRemoteId(source.id, remoteId)) db.setRemoteId(id, remoteId);
     count++;
   }
   db.removeOutbox(rowId);

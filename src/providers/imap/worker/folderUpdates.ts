@@ -88,7 +88,7 @@ export class FolderUpdates {
       const pending = new PendingChanges(db, folder);
       const changes = await provider.syncFolder(folder, {
         listKnown: () => this.listKnown(folder),
-        isKnown: (uid) => db.findByRemoteId(folder.id, uid) !== null || pending.isMovedOut(uid),
+        isKnown: (uid) => db.findIdByRemoteId(folder.id, uid) !== null || pending.isMovedOut(uid),
         initialWindowDays: options.initialWindowDays,
         state: this.states.get(folderId),
       });
@@ -123,14 +123,14 @@ export class FolderUpdates {
   /** Fetches the next batch while storing the current one. */
   private async storeNewMail(
     folder: Folder,
-    { upserts, remaining, firstNewUid }: SyncFolderResult,
+    { upserts, remainingUids, firstNewUid }: SyncFolderResult,
     run: SyncRun,
   ): Promise<void> {
     const isNew = ({ remoteId }: MessageEnvelope) => this.newMail.consumeIfNew(folder, remoteId, firstNewUid);
     let fetching: Promise<MessageEnvelope[]> | null = Promise.resolve(upserts);
     for (let next = 0; fetching && !this.context.isStopped; next += FETCH_BATCH) {
       const batch = await adoptMoved(this.context, folder, await fetching);
-      fetching = this.startFetching(folder, remaining.slice(next, next + FETCH_BATCH));
+      fetching = this.startFetching(folder, remainingUids.slice(next, next + FETCH_BATCH));
       await nextTurn();
       // A first sync stores the newest mail first. If it is interrupted, the next run takes only mail above
       // the newest stored message for new.

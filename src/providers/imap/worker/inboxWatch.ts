@@ -13,7 +13,7 @@ export class InboxWatch {
   private isPushAlive = false;
   private stopPush: (() => void) | null = null;
   /** Numbers the push connections, since an old one can still report while the next one starts. */
-  private push = 0;
+  private pushNumber = 0;
   private peekTimer: NodeJS.Timeout | undefined;
   private isPeeking = false;
   private lastPeek = "";
@@ -61,11 +61,11 @@ export class InboxWatch {
     if (this.context.isStopped || !inbox) return;
     this.isPushStarted = true;
     const { pushHeartbeatMs, pushAnswerMs } = options;
-    const push = ++this.push;
+    const push = ++this.pushNumber;
     try {
       const stop = await provider.watch(inbox, () => void this.listeners.onChange(), {
         onState: ({ alive }) => {
-          if (push !== this.push) return;
+          if (push !== this.pushNumber) return;
           if (alive && !this.isPushAlive) this.listeners.onReconnected();
           this.isPushAlive = alive;
         },
@@ -73,7 +73,7 @@ export class InboxWatch {
         ...(pushHeartbeatMs && { heartbeatMs: pushHeartbeatMs }),
         ...(pushAnswerMs && { answerMs: pushAnswerMs }),
       });
-      if (push === this.push) this.stopPush = stop;
+      if (push === this.pushNumber) this.stopPush = stop;
       else stop();
     } catch {
       // The inbox is polled instead.
@@ -81,7 +81,7 @@ export class InboxWatch {
   }
 
   private endPush(): void {
-    this.push++;
+    this.pushNumber++;
     this.stopPush?.();
     this.stopPush = null;
     this.isPushAlive = false;

@@ -12,7 +12,9 @@ export async function setFlags(context: WorkerContext, payload: SetFlagsPayload)
   const { db, provider } = context;
   const { folderId, patch } = payload;
   // Another client may have moved some of the mail, and a sync may have found it in its new folder.
-  const strays = db.locationsOutside(folderId, payload.ids).filter(({ remoteId }) => isUid(remoteId));
+  const strays = db
+    .listLocationsOutsideFolder(folderId, payload.ids)
+    .filter(({ remoteId }) => isUid(remoteId));
   for (const { folderId, remoteId } of strays) {
     const folder = db.getFolder(folderId);
     if (folder) await provider.setFlags(folder, [remoteId], patch);
@@ -25,7 +27,7 @@ export async function setFlags(context: WorkerContext, payload: SetFlagsPayload)
 }
 
 /** Local rows are deleted last, since a sync would treat the mail as new while it is still on the server. */
-export async function deleteForGood(context: WorkerContext, payload: DeletePayload): Promise<void> {
+export async function deleteOnServer(context: WorkerContext, payload: DeletePayload): Promise<void> {
   const { db, provider } = context;
   const folder = db.getFolder(payload.folderId);
   if (!folder) return;
@@ -46,5 +48,5 @@ export function isMailChange(payload: { kind: OutboxPayload["kind"] }): payload 
 }
 
 /** The folder that the mail is in, or was in before the move. */
-export const folderOf = (change: MailChange): string =>
+export const folderIdOf = (change: MailChange): string =>
   change.kind === "move" ? change.fromFolderId : change.folderId;

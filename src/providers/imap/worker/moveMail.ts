@@ -1,7 +1,7 @@
 import type { Folder } from "../../../common/records/accounts";
 import { entriesOf, type MovePayload, withEntries } from "../../../common/records/outbox";
 import { isVirtualFolder } from "../../../core/mail/virtualFolders";
-import { folderOf, isMailChange } from "./mailChanges";
+import { folderIdOf, isMailChange } from "./mailChanges";
 import { uidsOf, withResolvedUids } from "./mailOnServer";
 import { assignUid, findOnServer } from "./rowUids";
 import type { WorkerContext } from "./workerContext";
@@ -100,7 +100,7 @@ function updateLaterChanges(
   const later = rows.slice(rows.findIndex(({ id }) => id === rowId) + 1);
   const valid = new Map(newUids);
   for (const { id, payload } of later) {
-    if (!payload || !isMailChange(payload) || folderOf(payload) !== destination.id) continue;
+    if (!payload || !isMailChange(payload) || folderIdOf(payload) !== destination.id) continue;
     const isOutdated = payload.uidValidity && payload.uidValidity !== destination.uidValidity;
     if (!isOutdated && payload.ids.some((mailId) => valid.has(mailId))) {
       const mail = entriesOf(payload).map((entry) => ({

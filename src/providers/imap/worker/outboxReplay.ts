@@ -7,7 +7,7 @@ import { DeferredMail } from "./deferredMail";
 import type { Delivery } from "./delivery";
 import type { DraftCopies } from "./draftCopies";
 import { isAccountWide } from "./errorKinds";
-import { deleteForGood, setFlags } from "./mailChanges";
+import { deleteOnServer, setFlags } from "./mailChanges";
 import { moveMail } from "./moveMail";
 import { Refusals } from "./refusals";
 import { handleRejected, handleTooBig } from "./rejectedSends";
@@ -81,24 +81,24 @@ export class OutboxReplay {
     const { db, accountId } = this.context;
     const hasReconnected = this.hasReconnected;
     this.hasReconnected = false;
-    const heldBack = new DeferredMail();
+    const deferred = new DeferredMail();
     this.unreachable.clear();
     let applied = 0;
     for (const row of db.listOutbox(accountId)) {
       if (this.context.isStopped || applied === APPLY_BATCH) break;
       const { id, payload, lastError } = row;
       const isRetryable = isDue(row) || (hasReconnected && isAccountWide(lastError));
-      if (!isRetryable || heldBack.has(payload) || this.unreachable.has(serverFor(row))) {
-        heldBack.add(payload);
+      if (!isRetryable || deferred.has(payload) || this.unreachable.has(serverFor(row))) {
+        deferred.add(payload);
         continue;
       }
       if (payload?.kind === "fileSent" && !this.delivery.isPartSent(payload)) continue;
       // Read only now: an earlier row may have changed or removed this one.
       const current = db.getOutbox(id);
       if (!current) continue;
-      const item = coalesceChanges(db, current, (change) => heldBack.has(change));
+      const item = coalesceChanges(db, current, (change) => deferred.has(change));
       applied++;
-      if (!(await this.carryOut(item))) heldBack.add(item.payload);
+      if (!(await this.carryOut(item))) deferred.add(item.payload);
     }
     if (applied > 0) this.context.reportStatus();
     return applied === APPLY_BATCH;
@@ -132,7 +132,7 @@ export class OutboxReplay {
       case "move":
         return moveMail(context, item.id, payload);
       case "delete":
-        return deleteForGood(context, payload);
+        return deleteOnServer(context, payload);
       case "send":
         return this.delivery.send(item, payload);
       case "fileSent":

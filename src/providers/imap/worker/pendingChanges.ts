@@ -30,7 +30,7 @@ export class PendingChanges {
   // The queue can hold a whole mailbox, so each list is only made on first use.
 
   /** Ids of messages on their way into another folder. */
-  get moving(): ReadonlySet<string> {
+  get idsBeingMoved(): ReadonlySet<string> {
     this.movingIds ??= new Set(this.moves.flatMap(({ ids }) => ids));
     return this.movingIds;
   }
@@ -83,7 +83,7 @@ export class PendingChanges {
 
   /** The id of the row that has this UID in the folder, even if it has been moved out locally. */
   rowWithUid(uid: string): string | null {
-    return this.db.findByRemoteId(this.folder.id, uid) ?? this.movedOutByRemoteId.get(uid) ?? null;
+    return this.db.findIdByRemoteId(this.folder.id, uid) ?? this.movedOutByRemoteId.get(uid) ?? null;
   }
 
   matchesMovedOut(mail: MailTraits & Pick<MessageSummary, "remoteId">): boolean {

@@ -1,7 +1,7 @@
 import { firstLine } from "../../../common/errors";
 import type { SendPayload } from "../../../common/records/outbox";
 import { findQueuedSend, removeQueuedSend } from "../queuedSend";
-import { refusesSender, sizeRejection } from "../sendErrors";
+import { isSenderRefused, sizeRejection } from "../sendErrors";
 import { removePart } from "./delivery";
 import type { DraftCopies } from "./draftCopies";
 import { serverErrorText, type WorkerContext } from "./workerContext";
@@ -39,7 +39,7 @@ export function handleRejected(
 ): void {
   const { db, events, accountId } = context;
   const { messageId } = envelope;
-  const rejected = refusesSender(error) ? [envelope.from] : envelope.to;
+  const rejected = isSenderRefused(error) ? [envelope.from] : envelope.to;
   const detail = firstLine(serverErrorText(error));
   const sizeBytes = db.queuedMessageSize(rowId);
   db.removeOutbox(rowId);

@@ -28,7 +28,7 @@ export class RemoteMail {
     const older = await provider.backfill(folder, { beforeDate, limit, known });
     await assignUidsFrom(this.context, folder, older);
     const envelopes = older.filter(
-      ({ remoteId }) => !known.has(remoteId) && !db.findByRemoteId(folderId, remoteId),
+      ({ remoteId }) => !known.has(remoteId) && !db.findIdByRemoteId(folderId, remoteId),
     );
     if (envelopes.length > 0) {
       await storeFetched(this.context, folder, envelopes);
@@ -52,7 +52,7 @@ export class RemoteMail {
           !pending.matchesMovedOut(envelope) && !isNewSinceSync(folder, Number(envelope.remoteId)),
       )
       .map((envelope) => {
-        const id = db.findByRemoteId(folder.id, envelope.remoteId) ?? envelope.id;
+        const id = db.findIdByRemoteId(folder.id, envelope.remoteId) ?? envelope.id;
         return { ...envelope, id, flags: pending.withLocalFlags(id, envelope.flags) };
       });
     await storeFetched(this.context, folder, envelopes);

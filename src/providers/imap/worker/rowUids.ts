@@ -2,7 +2,7 @@ import type { Folder } from "../../../common/records/accounts";
 import type { MessageSummary } from "../../../common/records/messages";
 import type { FlagUpdate } from "../../../common/records/sync";
 import { processInTurns } from "../../../core/turns";
-import { isSameMail, type ListedMail, type MailTraits, pairUp } from "../../mailTraits";
+import { isSameMail, type ListedMail, type MailTraits, pairSameMail } from "../../mailTraits";
 import { PendingChanges } from "./pendingChanges";
 import type { WorkerContext } from "./workerContext";
 
@@ -50,12 +50,12 @@ export async function pairRows<T extends MailTraits>(
   listed: readonly T[],
 ): Promise<Map<SoughtMail, T>> {
   const deleted = new Set(rows.filter(({ id }) => pending.isBeingDeleted(id)));
-  if (deleted.size === 0) return pairUp(rows, listed);
+  if (deleted.size === 0) return pairSameMail(rows, listed);
   const kept = rows.filter((row) => !deleted.has(row));
-  const pairs = await pairUp(kept, listed);
+  const pairs = await pairSameMail(kept, listed);
   const taken = new Set(pairs.values());
   const left = listed.filter((mail) => !taken.has(mail));
-  for (const [row, mail] of await pairUp([...deleted], left)) {
+  for (const [row, mail] of await pairSameMail([...deleted], left)) {
     if (isSameMail(row, mail)) pairs.set(row, mail);
   }
   return pairs;
@@ -90,7 +90,7 @@ export function assignUid({ db }: WorkerContext, id: string, folder: Folder, uid
     return;
   }
   // A sync may have found the mail there first and stored it as new.
-  const double = db.findByRemoteId(folder.id, uid);
+  const double = db.findIdByRemoteId(folder.id, uid);
   if (double && double !== id) {
     db.deleteMessages([double]);
     db.recountFolder(folder.id);
@@ -112,7 +112,7 @@ export async function resolveMissingUids(context: WorkerContext, folder: Folder)
   });
   // Meanwhile some may have moved on, or come back.
   const now = new Set((await db.listWithoutUid(folder.id)).map(({ id }) => id));
-  const { moving: movingNow } = new PendingChanges(db, folder);
+  const { idsBeingMoved: movingNow } = new PendingChanges(db, folder);
   const gone = withoutUid.filter(({ id }) => !found.has(id) && now.has(id) && !movingNow.has(id));
   await db.writeInTurns(gone, ASSIGN_BATCH_MIN, (batch) => {
     const ids = batch.map(({ id }) => id);
@@ -149,8 +149,8 @@ export async function assignUidsFrom(
 
 /** The folder's rows without a UID, except for mail that is still being moved there. */
 async function listWithoutUid({ db }: WorkerContext, folder: Folder): Promise<SoughtMail[]> {
-  const { moving } = new PendingChanges(db, folder);
-  return (await db.listWithoutUid(folder.id)).filter(({ id }) => !moving.has(id));
+  const { idsBeingMoved } = new PendingChanges(db, folder);
+  return (await db.listWithoutUid(folder.id)).filter(({ id }) => !idsBeingMoved.has(id));
 }
 
 /**

@@ -12,7 +12,7 @@ export function updateFlags({ db }: WorkerContext, folder: Folder, updates: read
   const pending = new PendingChanges(db, folder);
   const alike = new Map<string, { ids: string[]; flags: Partial<MessageFlags> }>();
   for (const { remoteId, flags: onServer } of updates) {
-    const id = db.findByRemoteId(folder.id, remoteId);
+    const id = db.findIdByRemoteId(folder.id, remoteId);
     const stored = id && db.getMessage(id);
     if (!stored) continue;
     const flags = pending.withLocalFlags(id, onServer);
@@ -39,7 +39,7 @@ export async function adoptMoved(
   if (envelopes.length === 0) return envelopes;
   const pending = new PendingChanges(db, folder);
   const unknown = envelopes.filter(
-    (envelope) => !db.findByRemoteId(folder.id, envelope.remoteId) && !pending.matchesMovedOut(envelope),
+    (envelope) => !db.findIdByRemoteId(folder.id, envelope.remoteId) && !pending.matchesMovedOut(envelope),
   );
   const adopted = await pairRows(pending, await db.listWithoutUid(folder.id), unknown);
   for (const [{ id }, { remoteId }] of adopted) assignUid(context, id, folder, remoteId);
@@ -57,13 +57,13 @@ export async function removeGone(
 ): Promise<void> {
   if (removed.length === 0) return;
   const { db, events, accountId } = context;
-  const stored = removed.map((uid) => db.findByRemoteId(folder.id, uid)).filter((id) => id !== null);
+  const stored = removed.map((uid) => db.findIdByRemoteId(folder.id, uid)).filter((id) => id !== null);
   // Queued moves may have taken mail out of the folder that later moves bring back. Such mail only loses
   // its UID.
-  const { moving } = new PendingChanges(db, folder);
-  const returning = stored.filter((id) => moving.has(id));
-  const gone = stored.filter((id) => !moving.has(id));
+  const { idsBeingMoved } = new PendingChanges(db, folder);
+  const returning = stored.filter((id) => idsBeingMoved.has(id));
+  const gone = stored.filter((id) => !idsBeingMoved.has(id));
   await clearUids(context, folder, returning);
-  if (folder.role === "drafts") events.onDraftCopiesGone?.(accountId, db.getMessages(gone));
+  if (folder.role === "drafts") events.onDraftCopiesDeleted?.(accountId, db.getMessages(gone));
   await context.deleteMessages(gone);
 }

@@ -1,5 +1,5 @@
 import { classifyAccountError } from "../../../common/accountErrors";
-import { codeOf } from "../../../common/codedError";
+import { codeAndDetailOf } from "../../../common/codedError";
 import { errorFields, errorText, firstLine, isConnectionError } from "../../../common/errors";
 import type { Folder } from "../../../common/records/accounts";
 import type { InboxCategory } from "../../../common/records/categories";
@@ -8,7 +8,7 @@ import type {
   ChangeFailure,
   SendPartial,
   SendRejection,
-  SentBatch,
+  SentPart,
   SyncStatus,
 } from "../../../common/records/sync";
 import type { TrackedMessage, TrackedRecipient } from "../../../common/records/tracking";
@@ -34,11 +34,11 @@ export interface SyncWorkerEvents {
   /** The arrivals that are still new to the user. */
   onNewMail?(accountId: string, messages: MessageSummary[]): void;
   /** Another client has deleted or moved these copies; called before their rows are deleted. */
-  onDraftCopiesGone?(accountId: string, copies: MessageSummary[]): void;
+  onDraftCopiesDeleted?(accountId: string, copies: MessageSummary[]): void;
   onCategoryChanged?(accountId: string, changes: CategoryChange[]): void;
   onTrackingChanged?(tracked: TrackedMessage, recipient: TrackedRecipient): void;
   /** A server has accepted a message, or one recipient's part of it. */
-  onSent?(accountId: string, sent: SentBatch): void;
+  onSent?(accountId: string, sent: SentPart): void;
   onSendRejected?(accountId: string, rejection: SendRejection): void;
   onSendPartial?(accountId: string, partial: SendPartial): void;
   onChangeFailed?(accountId: string, failure: ChangeFailure): void;
@@ -53,6 +53,7 @@ export interface SyncWorkerOptions {
   /** How often the inbox is polled while push is down; if unset, it isn't polled. */
   fallbackPollMs?: number;
   pushHeartbeatMs?: number;
+  /** How long to wait for the reply to a heartbeat. */
   pushAnswerMs?: number;
   /** Stores an attachment and returns its path. */
   saveAttachment(
@@ -123,7 +124,7 @@ export class WorkerContext {
     return this.db.findFolderByRole(this.accountId, role);
   }
 
-  filingProblem(folderId: string, error: string): string {
+  filingErrorText(folderId: string, error: string): string {
     const name = this.db.getFolder(folderId)?.name ?? "Sent";
     return `Your message was sent, but saving a copy in ${name} failed: ${firstLine(error, REASON_LENGTH_MAX)}`;
   }
@@ -136,7 +137,7 @@ export class WorkerContext {
         // The text of a connection error means nothing to users.
         return isConnectionError(lastError) ? { error, code: "letter-waits" } : { error };
       }
-      if (payload?.kind === "fileSent") return { error: this.filingProblem(payload.folderId, lastError) };
+      if (payload?.kind === "fileSent") return { error: this.filingErrorText(payload.folderId, lastError) };
     }
     return { error: null };
   }
@@ -144,7 +145,7 @@ export class WorkerContext {
 
 /** False if the system's keyring is merely locked. */
 const needsNewSignIn = (error: unknown): boolean =>
-  error instanceof NoCredentialsError && codeOf(error.cause)?.code !== "keyring-closed";
+  error instanceof NoCredentialsError && codeAndDetailOf(error.cause)?.code !== "keyring-closed";
 
 export const toSyncError = (error: unknown) => ({
   error: serverErrorText(error),

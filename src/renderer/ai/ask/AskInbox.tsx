@@ -11,7 +11,7 @@ import { AiErrorNotice } from "../shared/AiErrorNotice";
 import { AiSpinner } from "../shared/AiMarks";
 import { AiScreen } from "../shared/AiScreen";
 import { type AiFailureInfo, aiErrorInfo } from "../shared/failures";
-import { IndexLine } from "../shared/IndexLine";
+import { IndexProgressText } from "../shared/IndexProgressText";
 import { useIndexStatus } from "../shared/useStatus";
 import { Answer } from "./Answer";
 
@@ -98,7 +98,7 @@ function Questions({ status }: { status: IndexStatus | null }) {
       {status && (
         <footer className="flex items-center gap-2 border-t pt-3 text-xs text-muted tabular-nums">
           {status.running ? <Spinner /> : <Database aria-hidden className="size-4" />}
-          <IndexLine status={status} />
+          <IndexProgressText status={status} />
           <Button variant="quiet" size="sm" onClick={openAiPage}>
             {t("ai.indexManage")}
           </Button>

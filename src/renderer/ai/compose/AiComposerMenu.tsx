@@ -7,7 +7,7 @@ import { ToolbarButton } from "../../compose/toolbar/ToolbarButton";
 import { useT } from "../../i18n/useT";
 import { IconButton } from "../../ui/IconButton";
 import { MenuHeading } from "../../ui/Menu";
-import { MENU_ROW } from "../../ui/menuRow";
+import { MENU_ROW_CLASSES } from "../../ui/menuRowClasses";
 import { Popover } from "../../ui/Popover";
 import { restoreLostFocus } from "../../ui/restoreLostFocus";
 import { Spinner } from "../../ui/Spinner";
@@ -86,7 +86,7 @@ function HelpButton({ draft, editor, onMinimize, offers }: AiComposerMenuProps &
       {result && (
         <AiPreviewDialog
           title={result.title}
-          original={result.part?.text}
+          original={result.replacedRange?.text}
           result={result.text}
           footnote={t("ai.footnote", { provider: nameOf(result.provider), model: result.model })}
           onAccept={help.accept}
@@ -164,7 +164,7 @@ function Rewrite({ job, onPick }: PickProps<[mode: RewriteMode, title: string]>)
             type="button"
             disabled={job !== null}
             onClick={() => onPick(mode, name)}
-            className={`${MENU_ROW} hover:bg-hover focus-visible:bg-hover disabled:opacity-50`}
+            className={`${MENU_ROW_CLASSES} hover:bg-hover focus-visible:bg-hover disabled:opacity-50`}
           >
             <span className="min-w-0 flex-1">{name}</span>
             {job === mode && <Spinner />}

@@ -33,7 +33,7 @@ export class TrackedRange {
   }
 
   /** Replaces the part in one undo step. If the user has edited it since, the new text goes after it. */
-  replaceBy(text: string): void {
+  replaceWith(text: string): void {
     const { state } = this.editor;
     const isUntouched = textBetween(state.doc, this.from, this.to) === this.text;
     const $from = state.doc.resolve(this.from);

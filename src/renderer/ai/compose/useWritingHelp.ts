@@ -11,7 +11,7 @@ import { insertAtTop, rangeForAi, type TrackedRange } from "./editorRange";
 interface Result extends AiTextResult {
   title: string;
   /** The part of the letter that it replaces; null for a new text. */
-  part: TrackedRange | null;
+  replacedRange: TrackedRange | null;
 }
 
 /** Requests one text at a time from AI, and keeps the latest until the user accepts or discards it. */
@@ -24,7 +24,7 @@ export function useWritingHelp(
   /** "write", a way to rewrite, or the language of a translation. */
   const [job, setJob] = useState<string | null>(null);
   const [result, setResult] = useState<Result | null>(null);
-  const part = result?.part;
+  const part = result?.replacedRange;
   useEffect(() => () => part?.dispose(), [part]);
 
   const run = async (
@@ -35,7 +35,7 @@ export function useWritingHelp(
   ) => {
     setJob(name);
     try {
-      setResult({ ...(await answer), title, part: about });
+      setResult({ ...(await answer), title, replacedRange: about });
       onResult();
     } catch (error) {
       about?.dispose();
@@ -69,7 +69,7 @@ export function useWritingHelp(
     accept() {
       setResult(null);
       if (!result) return;
-      if (result.part) result.part.replaceBy(result.text);
+      if (result.replacedRange) result.replacedRange.replaceWith(result.text);
       else insertAtTop(editor, result.text);
       useStore.getState().showToast(t("ai.applied"));
     },

@@ -3,17 +3,17 @@ import { useT } from "../../i18n/useT";
 import { IconButton } from "../../ui/IconButton";
 import { Spinner } from "../../ui/Spinner";
 import { showAiFailure } from "../shared/showAiFailure";
-import { setHeldSearch, useHeldSearch } from "./heldSearch";
+import { setAiSearch, useAiSearch } from "./aiSearch";
 
 async function parseQuery(query: string): Promise<void> {
-  const before = useHeldSearch.getState().spec;
-  setHeldSearch("coming");
+  const before = useAiSearch.getState().spec;
+  setAiSearch("coming");
   try {
     const spec = await mail.ai.parseSearch(query);
     // The search bar may have been closed in the meantime.
-    if (useHeldSearch.getState().spec === "coming") setHeldSearch(spec);
+    if (useAiSearch.getState().spec === "coming") setAiSearch(spec);
   } catch (error) {
-    if (useHeldSearch.getState().spec === "coming") setHeldSearch(before);
+    if (useAiSearch.getState().spec === "coming") setAiSearch(before);
     showAiFailure(error);
   }
 }
@@ -21,7 +21,7 @@ async function parseQuery(query: string): Promise<void> {
 /** Turns the words in the search field into conditions. */
 export function NlSearchButton({ query }: { query: string }) {
   const t = useT();
-  const busy = useHeldSearch(({ spec }) => spec === "coming");
+  const busy = useAiSearch(({ spec }) => spec === "coming");
   if (busy) return <Spinner />;
   return (
     <IconButton

@@ -1,12 +1,12 @@
 import type { ReactNode } from "react";
-import { mayRunAutomatically } from "../../../common/aiSwitches";
+import { canAiRunAutomatically } from "../../../common/aiSwitches";
 import { formatNumber } from "../../format/numbers";
 import { useT } from "../../i18n/useT";
 import { editSettingsPart } from "../../store/edits";
 import { useStore } from "../../store/store";
 import { Button } from "../../ui/Button";
 import { restoreLostFocus } from "../../ui/restoreLostFocus";
-import { useBackToList } from "../../ui/useBackToList";
+import { useFocusListOnUnmount } from "../../ui/useFocusListOnUnmount";
 import { useSortStatus } from "../shared/useStatus";
 import { SortExistingButton } from "./SortExistingButton";
 
@@ -17,14 +17,14 @@ export function PriorityBar() {
   if (!ai.priorityInbox) return <TurnOn />;
   return (
     <>
-      {!mayRunAutomatically(ai) && <ChooseFirst />}
+      {!canAiRunAutomatically(ai) && <ChooseFirst />}
       <Unsorted />
     </>
   );
 }
 
 function Bar({ text, children }: { text: string; children: ReactNode }) {
-  useBackToList();
+  useFocusListOnUnmount();
   return (
     <div
       ref={restoreLostFocus}

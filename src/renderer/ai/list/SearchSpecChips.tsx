@@ -9,19 +9,19 @@ import { IconButton } from "../../ui/IconButton";
 import { restoreLostFocus } from "../../ui/restoreLostFocus";
 import { Spinner } from "../../ui/Spinner";
 import { TextField } from "../../ui/TextField";
-import { useBackToList } from "../../ui/useBackToList";
+import { useFocusListOnUnmount } from "../../ui/useFocusListOnUnmount";
 import { AiBadge } from "../shared/AiMarks";
-import { setHeldSearch, useHeldSearch } from "./heldSearch";
+import { setAiSearch, useAiSearch } from "./aiSearch";
 import { specChips, withoutCondition } from "./specChips";
 
 /** The conditions that AI read from the query. The user can edit them before the search runs. */
 export function SearchSpecChips() {
   const t = useT();
-  const held = useHeldSearch((state) => state.spec);
+  const held = useAiSearch((state) => state.spec);
   const isLoading = held === "coming";
   const isThere = held !== null && !isLoading;
   const terms = useRef<HTMLInputElement>(null);
-  useBackToList();
+  useFocusListOnUnmount();
   useEffect(() => {
     // The button that had the focus is gone. Focus the field, so that Enter runs the search.
     if (isThere && document.activeElement === document.body) terms.current?.focus();
@@ -38,7 +38,7 @@ export function SearchSpecChips() {
       <div className="flex items-start gap-2">
         <AiBadge className="bg-raised!" />
         <p className="min-w-0 flex-1 text-xs text-pretty">{t("ai.nlSearchHint")}</p>
-        <IconButton icon={X} size="sm" label={t("wizard.close")} onClick={() => setHeldSearch(null)} />
+        <IconButton icon={X} size="sm" label={t("wizard.close")} onClick={() => setAiSearch(null)} />
       </div>
       <div ref={restoreLostFocus}>
         <div className="mt-1.5 flex gap-2">
@@ -51,7 +51,7 @@ export function SearchSpecChips() {
               placeholder={t("ai.nlTerms")}
               aria-label={t("ai.nlTerms")}
               onChange={({ target: { value } }) =>
-                setHeldSearch(value ? { ...spec, terms: value } : withoutCondition(spec, "terms"))
+                setAiSearch(value ? { ...spec, terms: value } : withoutCondition(spec, "terms"))
               }
               onKeyDown={(event) => event.key === "Enter" && !event.nativeEvent.isComposing && run()}
             />
@@ -72,7 +72,7 @@ export function SearchSpecChips() {
               <button
                 type="button"
                 aria-label={`${t("common.remove")}: ${label}`}
-                onClick={() => setHeldSearch(withoutCondition(spec, key))}
+                onClick={() => setAiSearch(withoutCondition(spec, key))}
                 className="grid size-5 shrink-0 place-items-center rounded-full text-muted hover:bg-hover hover:text-ink"
               >
                 <X aria-hidden className="size-3" />

@@ -6,26 +6,26 @@ import { Banner } from "../../ui/Banner";
 import { Button } from "../../ui/Button";
 import { restoreLostFocus } from "../../ui/restoreLostFocus";
 import { AiSettings } from "../preferences/AiSettings";
-import { editAi } from "../shared/editAi";
+import { editAiSettings } from "../shared/editAiSettings";
 import { CloudDetails } from "./CloudDetails";
-import { FirstRun } from "./FirstRun";
+import { FirstAiChoice } from "./FirstAiChoice";
 import { LocalDetails } from "./local/LocalDetails";
 import { OptionCard } from "./OptionCard";
 import { OwnKeyDetails } from "./OwnKeyDetails";
 import { RunningPanel } from "./RunningPanel";
-import { type RuntimeState, useRuntime } from "./useRuntime";
+import { type AiRuntimeState, useAiRuntime } from "./useAiRuntime";
 
 type Mode = AiPreferences["mode"];
 
 const MODES: readonly Mode[] = ["local", "nuvelo", "byok"];
 
-const choose = (mode: Mode) => void editAi({ mode, choiceMade: true, enabled: true });
+const choose = (mode: Mode) => void editAiSettings({ mode, choiceMade: true, enabled: true });
 
 /** The page for choosing where AI runs and what it may do. */
 export function AiPage() {
   const t = useT();
   const ai = useStore((state) => state.settings?.ai);
-  const runtimeState = useRuntime();
+  const runtimeState = useAiRuntime();
   const { runtime } = runtimeState;
   if (!ai) return <p className="p-8 text-sm text-muted">{t("common.loading")}</p>;
   const isSuggested = (mode: Mode) =>
@@ -49,13 +49,13 @@ export function AiPage() {
             icon={PowerOff}
             title={t("aip.off")}
             actions={
-              <Button size="sm" onClick={() => void editAi({ enabled: true })}>
+              <Button size="sm" onClick={() => void editAiSettings({ enabled: true })}>
                 {t("aip.turnOn")}
               </Button>
             }
           />
         )}
-        {!ai.choiceMade && <FirstRun hardware={runtime?.hardware ?? null} onChoose={choose} />}
+        {!ai.choiceMade && <FirstAiChoice hardware={runtime?.hardware ?? null} onChoose={choose} />}
         <div className="grid gap-3 @3xl:grid-cols-3 @3xl:grid-rows-[repeat(7,auto)]">
           {MODES.map((mode) => (
             <OptionCard
@@ -78,7 +78,7 @@ export function AiPage() {
   );
 }
 
-function Details({ mode, ...runtimeState }: RuntimeState & { mode: Mode }) {
+function Details({ mode, ...runtimeState }: AiRuntimeState & { mode: Mode }) {
   if (mode === "local") return <LocalDetails {...runtimeState} />;
   return mode === "byok" ? <OwnKeyDetails /> : <CloudDetails />;
 }

@@ -1,8 +1,8 @@
 import { useT } from "../../i18n/useT";
-import { SavedText } from "../../settings/SavedText";
 import { SettingGroup } from "../../settings/SettingRow";
+import { SettingTextField } from "../../settings/SettingTextField";
 import { useSettings } from "../../settings/useSettings";
-import { editAi } from "../shared/editAi";
+import { editAiSettings } from "../shared/editAiSettings";
 import { TestRow } from "./TestRow";
 
 /** The details of the vendor's cloud gateway. */
@@ -12,13 +12,13 @@ export function CloudDetails() {
   return (
     <div>
       <SettingGroup>
-        <SavedText
+        <SettingTextField
           anchor="gatewayUrl"
           label={t("aip.nuvelo.endpoint")}
           hint={t("ai.gatewayUrlHint")}
           value={gatewayUrl}
           placeholder={gatewayUrl}
-          onSave={(address) => address && void editAi({ gatewayUrl: address })}
+          onSave={(address) => address && void editAiSettings({ gatewayUrl: address })}
         />
       </SettingGroup>
       <TestRow />

@@ -6,7 +6,7 @@ import { SettingRow } from "../../settings/SettingRow";
 import { Button } from "../../ui/Button";
 import { Spinner } from "../../ui/Spinner";
 import { TextField } from "../../ui/TextField";
-import { editAi } from "../shared/editAi";
+import { editAiSettings } from "../shared/editAiSettings";
 import { showAiFailure } from "../shared/showAiFailure";
 
 const DEBOUNCE_MS = 600;
@@ -75,7 +75,7 @@ function useSavedName(provider: AiKeySettings["provider"], stored: string) {
     if (model === saved.current) return;
     saved.current = model;
     // By then the user may have picked another service, which has different models.
-    void editAi(({ byok }) => (byok.provider === provider ? { byok: { ...byok, model } } : {}));
+    void editAiSettings(({ byok }) => (byok.provider === provider ? { byok: { ...byok, model } } : {}));
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: each keystroke restarts the delay
   useEffect(() => {

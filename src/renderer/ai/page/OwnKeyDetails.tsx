@@ -1,11 +1,11 @@
 import { Fragment, useCallback, useEffect, useState } from "react";
 import type { AiStatusView, ProviderCatalogEntry } from "../../../common/records/ai";
 import { useT } from "../../i18n/useT";
-import { SavedText } from "../../settings/SavedText";
 import { SettingGroup, SettingSelect, SettingSwitch } from "../../settings/SettingRow";
+import { SettingTextField } from "../../settings/SettingTextField";
 import { useSettings } from "../../settings/useSettings";
 import { showFailure } from "../../toasts/showFailure";
-import { editKeySettings } from "../shared/editAi";
+import { editAiKeySettings } from "../shared/editAiSettings";
 import { KeyRow } from "./KeyRow";
 import { ModelField } from "./ModelField";
 import { TestRow } from "./TestRow";
@@ -39,26 +39,26 @@ export function OwnKeyDetails() {
           options={catalog.map(({ id, name }) => ({ value: id, label: name }))}
           onChange={(id) => {
             setModels(null);
-            void editKeySettings({ provider: id, model: "" });
+            void editAiKeySettings({ provider: id, model: "" });
           }}
         />
         {info?.needsBaseUrl && (
           <>
-            <SavedText
+            <SettingTextField
               anchor="aiBaseUrl"
               label={t("ai.baseUrl")}
               hint={t("ai.baseUrlHint")}
               value={byok.baseUrl || info.defaultBaseUrl}
               placeholder={info.defaultBaseUrl}
-              onSave={(baseUrl) => void editKeySettings({ baseUrl })}
+              onSave={(baseUrl) => void editAiKeySettings({ baseUrl })}
             />
-            <SavedText
+            <SettingTextField
               anchor="aiEmbedModel"
               label={t("ai.embedModel")}
               hint={t("ai.embedModelHint")}
               value={byok.embedModel}
               placeholder="nomic-embed-text"
-              onSave={(embedModel) => void editKeySettings({ embedModel })}
+              onSave={(embedModel) => void editAiKeySettings({ embedModel })}
             />
           </>
         )}
@@ -81,7 +81,7 @@ export function OwnKeyDetails() {
           label={t("ai.fallback")}
           hint={t("ai.fallbackHint")}
           checked={byok.fallbackToNuvelo}
-          onChange={(fallbackToNuvelo) => void editKeySettings({ fallbackToNuvelo })}
+          onChange={(fallbackToNuvelo) => void editAiKeySettings({ fallbackToNuvelo })}
         />
       </SettingGroup>
       {/* A test result applies to one service only. */}

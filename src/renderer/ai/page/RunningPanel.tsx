@@ -7,7 +7,7 @@ import { Button } from "../../ui/Button";
 import { classes } from "../../ui/classes";
 import { showAiFailure } from "../shared/showAiFailure";
 import { deleteModel } from "./local/deleteModel";
-import type { RuntimeState } from "./useRuntime";
+import type { AiRuntimeState } from "./useAiRuntime";
 
 const NOTHING = "—";
 
@@ -26,7 +26,7 @@ interface Fact {
 }
 
 /** The current activity of the chosen AI. */
-export function RunningPanel({ runtime, reload }: RuntimeState) {
+export function RunningPanel({ runtime, reload }: AiRuntimeState) {
   const t = useT();
   if (!runtime) return <p className="text-sm text-muted">{t("common.loading")}</p>;
   const { mode, provider, engine } = runtime;

@@ -2,12 +2,12 @@ import { useEffect, useState } from "react";
 import type { AiRuntimeView } from "../../../common/records/localAi";
 import { formatNumber } from "../../format/numbers";
 import { useT } from "../../i18n/useT";
-import { SavedText } from "../../settings/SavedText";
 import { SettingGroup, SettingSwitch } from "../../settings/SettingRow";
+import { SettingTextField } from "../../settings/SettingTextField";
 import { useSettings } from "../../settings/useSettings";
 import { useStore } from "../../store/store";
 import { SortExistingButton } from "../list/SortExistingButton";
-import { editAi } from "../shared/editAi";
+import { editAiSettings } from "../shared/editAiSettings";
 import { useSortStatus } from "../shared/useStatus";
 import { useWindowLanguage } from "../shared/useTargetLanguage";
 import { FeatureRow } from "./FeatureRow";
@@ -28,7 +28,7 @@ export function AiSettings({ runtime }: { runtime: AiRuntimeView | null }) {
           label={t("ai.enable")}
           hint={t("ai.enableHint")}
           checked={ai.enabled}
-          onChange={(enabled) => void editAi({ enabled })}
+          onChange={(enabled) => void editAiSettings({ enabled })}
         />
       </SettingGroup>
       {accounts.length > 0 && <Accounts />}
@@ -42,7 +42,7 @@ export function AiSettings({ runtime }: { runtime: AiRuntimeView | null }) {
               label={t("ai.autoSummaries")}
               hint={t("ai.autoSummariesHint")}
               checked={ai.autoSummaries}
-              onChange={(autoSummaries) => void editAi({ autoSummaries })}
+              onChange={(autoSummaries) => void editAiSettings({ autoSummaries })}
             />
           </FeatureRow>
           <FeatureRow name="draft" runs="click" tasks={["draft"]} runtime={models} />
@@ -98,7 +98,7 @@ function Accounts() {
             anchor={`aiAccount:${id}`}
             label={email}
             checked={allowed[id] ?? true}
-            onChange={(on) => void editAi((ai) => ({ accounts: { ...ai.accounts, [id]: on } }))}
+            onChange={(on) => void editAiSettings((ai) => ({ accounts: { ...ai.accounts, [id]: on } }))}
           />
         ))}
       </div>
@@ -110,13 +110,13 @@ function TranslationTarget() {
   const t = useT();
   const { translateTo } = useSettings().ai;
   return (
-    <SavedText
+    <SettingTextField
       anchor="aiTranslateTo"
       label={t("ai.translateDefault")}
       hint={t("ai.translateDefaultHint")}
       value={translateTo}
       placeholder={useWindowLanguage()}
-      onSave={(language) => void editAi({ translateTo: language })}
+      onSave={(language) => void editAiSettings({ translateTo: language })}
     />
   );
 }

@@ -1,5 +1,5 @@
 import { type ReactNode, useId } from "react";
-import { type AiSwitch, mayRunAutomatically } from "../../../common/aiSwitches";
+import { type AiSwitch, canAiRunAutomatically } from "../../../common/aiSwitches";
 import type { AiTask } from "../../../common/records/ai";
 import type { AiRuntimeView } from "../../../common/records/localAi";
 import type { AiPreferences } from "../../../common/records/settings";
@@ -8,7 +8,7 @@ import { useSettings } from "../../settings/useSettings";
 import { Chip } from "../../ui/Chip";
 import { Select } from "../../ui/Select";
 import { Switch } from "../../ui/Switch";
-import { editAi } from "../shared/editAi";
+import { editAiSettings } from "../shared/editAiSettings";
 
 interface FeatureRowProps {
   name: AiSwitch;
@@ -28,7 +28,9 @@ function isOn(ai: AiPreferences, name: AiSwitch): boolean {
 }
 
 const setFeatureOn = (name: AiSwitch, on: boolean) =>
-  editAi((ai) => (name in ai.features ? { features: { ...ai.features, [name]: on } } : { [name]: on }));
+  editAiSettings((ai) =>
+    name in ai.features ? { features: { ...ai.features, [name]: on } } : { [name]: on },
+  );
 
 /** One AI feature: its switch, when it runs, and which model it uses. */
 export function FeatureRow({ name, runs, tasks, runtime, children }: FeatureRowProps) {
@@ -36,7 +38,7 @@ export function FeatureRow({ name, runs, tasks, runtime, children }: FeatureRowP
   const id = useId();
   const { ai } = useSettings();
   const on = isOn(ai, name);
-  const isWaiting = on && runs !== "click" && runs !== "autoNoModel" && !mayRunAutomatically(ai);
+  const isWaiting = on && runs !== "click" && runs !== "autoNoModel" && !canAiRunAutomatically(ai);
   return (
     <div data-setting={`ai:${name}`} className="py-3">
       <div className="flex items-center gap-6">
@@ -87,7 +89,7 @@ function TaskModel({ task, isNamed, runtime }: TaskModelProps) {
   const automatic =
     !override && modelName ? t("aip.perFeature.autoWith", { name: modelName }) : t("aip.perFeature.auto");
   const choose = (model: string) =>
-    editAi((ai) => {
+    editAiSettings((ai) => {
       const { [task]: _before, ...others } = ai.local[map];
       return { local: { ...ai.local, [map]: model ? { ...others, [task]: model } : others } };
     });

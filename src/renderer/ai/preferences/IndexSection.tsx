@@ -11,9 +11,9 @@ import { Button } from "../../ui/Button";
 import { Spinner } from "../../ui/Spinner";
 import { DownloadProgress } from "../page/local/ModelRow";
 import { AiErrorNotice } from "../shared/AiErrorNotice";
-import { editAi } from "../shared/editAi";
+import { editAiSettings } from "../shared/editAiSettings";
 import { aiErrorInfo } from "../shared/failures";
-import { IndexLine } from "../shared/IndexLine";
+import { IndexProgressText } from "../shared/IndexProgressText";
 import { showAiFailure } from "../shared/showAiFailure";
 import { useIndexStatus } from "../shared/useStatus";
 
@@ -25,7 +25,7 @@ const EMBEDDER_TEXT = {
 } as const;
 
 const run = (request: Promise<unknown>) => void request.catch(showAiFailure);
-const saveIndexOn = (enabled: boolean) => editAi(({ index }) => ({ index: { ...index, enabled } }));
+const saveIndexOn = (enabled: boolean) => editAiSettings(({ index }) => ({ index: { ...index, enabled } }));
 
 async function switchIndex(on: boolean): Promise<void> {
   if (!(await saveIndexOn(on))) return;
@@ -62,7 +62,7 @@ export function IndexSection({ runtime }: { runtime: AiRuntimeView | null }) {
         />
         <p className="flex items-center gap-2 tabular-nums">
           {status?.running && <Spinner />}
-          {status ? <IndexLine status={status} /> : "…"}
+          {status ? <IndexProgressText status={status} /> : "…"}
         </p>
         <p className="text-muted">{t(embedder ? EMBEDDER_TEXT[embedder] : "ai.indexBy.none", { size })}</p>
         {isMissing && (
@@ -124,7 +124,7 @@ function IndexedAccounts() {
   const { index } = useSettings().ai;
   if (accounts.length < 2) return null;
   const include = (id: string, on: boolean) =>
-    editAi((ai) => ({ index: { ...ai.index, accounts: { ...ai.index.accounts, [id]: on } } }));
+    editAiSettings((ai) => ({ index: { ...ai.index, accounts: { ...ai.index.accounts, [id]: on } } }));
   return (
     <div className="pt-4">
       <h4 className="font-medium">{t("ai.indexAccounts")}</h4>

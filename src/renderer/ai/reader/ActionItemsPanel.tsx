@@ -73,8 +73,8 @@ function Items({ messageId, items }: { messageId: string; items: ActionItems }) 
           <Row
             key={`task ${title} ${due}`}
             kind={t("ai.task")}
-            shown={title + (due ? ` — ${due}` : "")}
-            copied={title + (due ? ` (${due})` : "")}
+            shownText={title + (due ? ` — ${due}` : "")}
+            copiedText={title + (due ? ` (${due})` : "")}
           />
         ))}
         {meetings.map((meeting) => {
@@ -83,8 +83,10 @@ function Items({ messageId, items }: { messageId: string; items: ActionItems }) 
             <Row
               key={`meeting ${title} ${start}`}
               kind={t("ai.meeting")}
-              shown={title + (start ? ` — ${meetingTime(start)}` : "") + (location ? ` @ ${location}` : "")}
-              copied={`${title} ${start ?? ""} ${location ?? ""}`.trim()}
+              shownText={
+                title + (start ? ` — ${meetingTime(start)}` : "") + (location ? ` @ ${location}` : "")
+              }
+              copiedText={`${title} ${start ?? ""} ${location ?? ""}`.trim()}
             >
               <Button
                 variant="quiet"
@@ -99,7 +101,7 @@ function Items({ messageId, items }: { messageId: string; items: ActionItems }) 
           );
         })}
         {deadlines.map(({ what, when }) => (
-          <Row key={`deadline ${what} ${when}`} kind={t("ai.deadline")} shown={`${what} — ${when}`} />
+          <Row key={`deadline ${what} ${when}`} kind={t("ai.deadline")} shownText={`${what} — ${when}`} />
         ))}
       </ul>
       <p className="pt-1 text-xs text-muted">{t("ai.mayBeWrong")}</p>
@@ -109,23 +111,23 @@ function Items({ messageId, items }: { messageId: string; items: ActionItems }) 
 
 interface RowProps {
   kind: string;
-  shown: string;
-  copied?: string;
+  shownText: string;
+  copiedText?: string;
   children?: ReactNode;
 }
 
-function Row({ kind, shown, copied = shown, children }: RowProps) {
+function Row({ kind, shownText, copiedText = shownText, children }: RowProps) {
   const t = useT();
   const copy = () =>
     navigator.clipboard
-      .writeText(copied)
+      .writeText(copiedText)
       .then(() => useStore.getState().showToast(t("ai.copied")), showFailure);
   return (
     <li className="flex min-h-7 flex-wrap items-center gap-x-2">
       <span className="w-20 shrink-0 text-xs text-muted">{kind}</span>
       {/* Next to a narrow text, the buttons would leave no room for the time and place. */}
       <span dir="auto" className="selectable min-w-0 flex-[1_1_9rem] text-left wrap-anywhere">
-        {shown}
+        {shownText}
       </span>
       <span className="ml-auto flex items-center">
         {children}
@@ -133,7 +135,7 @@ function Row({ kind, shown, copied = shown, children }: RowProps) {
           icon={Copy}
           size="sm"
           label={t("ai.copy")}
-          aria-label={`${t("ai.copy")}: ${shown}`}
+          aria-label={`${t("ai.copy")}: ${shownText}`}
           onClick={copy}
         />
       </span>

@@ -1,4 +1,4 @@
-import { mayRunAutomatically } from "../../../common/aiSwitches";
+import { canAiRunAutomatically } from "../../../common/aiSwitches";
 import type { MessageSummary } from "../../../common/records/messages";
 import { useStore } from "../../store/store";
 import { isDraftRow } from "../../store/views";
@@ -13,6 +13,7 @@ const LONG_MESSAGE_BYTES = 12_000;
 export interface ThreadHelpProps {
   /** The conversation, oldest first. */
   thread: MessageSummary[];
+  /** The open message. */
   active: MessageSummary;
 }
 
@@ -27,7 +28,7 @@ export function ThreadHelp({ thread: rows, active }: ThreadHelpProps) {
   const thread = rows.filter((message) => !isDraftRow(message, folders));
   const canSummarize = useAiOn("summary");
   const ai = useStore((state) => state.settings?.ai);
-  const automatic = ai?.autoSummaries === true && mayRunAutomatically(ai) && isLongThread(thread);
+  const automatic = ai?.autoSummaries === true && canAiRunAutomatically(ai) && isLongThread(thread);
   if (thread.length === 0) return null;
   const reply = <DraftReplyButton thread={thread} active={active} />;
   const { threadId, accountId } = active;

@@ -61,7 +61,7 @@ const SIZE_KEYWORDS: Record<string, number> = {
   "xx-large": 32,
 };
 
-/** Rows of eight. */
+/** The colours to choose from, in rows of eight. */
 export const PALETTE: readonly (readonly string[])[] = [
   "000000 444444 666666 999999 cccccc eeeeee f3f3f3 ffffff",
   "ff0000 ff9900 ffff00 00ff00 00ffff 0000ff 9900ff ff00ff",
@@ -73,6 +73,7 @@ export const PALETTE: readonly (readonly string[])[] = [
   "660000 783f04 7f6000 274e13 0c343d 073763 20124d 4c1130",
 ].map((row) => row.split(" ").map((digits) => `#${digits}`));
 
+/** Converts a CSS font size to pixels; null if it can't be converted. */
 export function sizePx(value: string | null | undefined): number | null {
   const text = (value ?? "").trim().toLowerCase();
   const [, digits, unit] = /^([\d.]+)\s*(px|pt)?$/.exec(text) ?? [];
@@ -109,6 +110,7 @@ export function fontLabel(font: Font, t: Translate): string {
   return font.labelKey ? t(font.labelKey) : (font.label ?? font.id);
 }
 
+/** The next larger or smaller font size that the toolbar offers. */
 export function stepSize(currentPx: number | null, direction: 1 | -1): number {
   const current = currentPx ?? NORMAL_SIZE_PX;
   return direction > 0

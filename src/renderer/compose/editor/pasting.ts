@@ -25,7 +25,7 @@ function isPictureOfText(data: DataTransfer): boolean {
 }
 
 /** How text from the clipboard, or a drop, is read. */
-export const PASTED_TEXT: EditorProps = {
+export const PASTED_TEXT_PROPS: EditorProps = {
   transformPastedHTML: cleanPastedHtml,
   clipboardTextParser: linesToParagraphs,
 };
@@ -33,7 +33,7 @@ export const PASTED_TEXT: EditorProps = {
 /** The same for a message's editor, which also accepts files. */
 export function pasteProps(onFiles: (files: File[]) => void): EditorProps {
   return {
-    ...PASTED_TEXT,
+    ...PASTED_TEXT_PROPS,
     handlePaste(_, { clipboardData }) {
       if (!clipboardData?.files.length || isPictureOfText(clipboardData)) return false;
       onFiles(filesFrom(clipboardData));

@@ -83,6 +83,7 @@ export const TextStyleFont = TextStyle.extend({
   ],
 });
 
+/** The font, size and colours that the mark holds, and the commands that set them. */
 export const TextFormatting = Extension.create({
   name: "textFormatting",
 

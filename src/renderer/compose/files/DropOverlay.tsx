@@ -4,11 +4,11 @@ import { useT } from "../../i18n/useT";
 import { classes } from "../../ui/classes";
 import { filesFrom } from "./draggedFiles";
 
-type Files = (files: File[]) => void;
+type FilesHandler = (files: File[]) => void;
 
 interface DropOverlayProps {
-  onDropInline: Files;
-  onDropAttach: Files;
+  onDropInline: FilesHandler;
+  onDropAttach: FilesHandler;
   onLeave: () => void;
 }
 
@@ -17,7 +17,7 @@ export function DropOverlay({ onDropInline, onDropAttach, onLeave }: DropOverlay
   const t = useT();
   const [over, setOver] = useState<"inline" | "attach" | null>(null);
 
-  const zone = (name: "inline" | "attach", take: Files) => ({
+  const zone = (name: "inline" | "attach", take: FilesHandler) => ({
     lit: over === name,
     onDragOver(event: DragEvent) {
       event.preventDefault();

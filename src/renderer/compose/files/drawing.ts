@@ -8,6 +8,7 @@ const FALLBACK = { width: 600, height: 200 };
 
 export type DrawnType = "image/jpeg" | "image/png";
 
+/** Scales the dimensions down, if necessary, so that the longer edge is at most `maxEdge`. */
 export function shrinkDimensions(width: number, height: number, maxEdge = SHRINK_MAX_EDGE) {
   const edge = Math.max(width, height);
   if (edge <= maxEdge || edge <= 0) return { width, height };

@@ -7,14 +7,14 @@ import { classes } from "../../ui/classes";
 import { Popover } from "../../ui/Popover";
 import { Suggestion } from "./Suggestion";
 import { useAddressEntry } from "./useAddressEntry";
-import type { Suggest } from "./useSuggestions";
+import type { SuggestContacts } from "./useSuggestions";
 
 interface AddressInputProps {
   label: string;
   value: EmailAddress[];
   /** Gets the whole new list. */
   onChange: (value: EmailAddress[]) => void;
-  suggest: Suggest;
+  suggest: SuggestContacts;
   autoFocus?: boolean;
 }
 
@@ -25,7 +25,7 @@ export function AddressInput({ label, value, onChange, suggest, autoFocus }: Add
   const field = useRef<HTMLDivElement>(null);
   const input = useRef<HTMLInputElement>(null);
   const entry = useAddressEntry(value, onChange, suggest);
-  const { list, shown, active } = entry;
+  const { list, isListOpen, active } = entry;
 
   // A long list of recipients scrolls; keep the input in view.
   const count = value.length;
@@ -59,9 +59,9 @@ export function AddressInput({ label, value, onChange, suggest, autoFocus }: Add
         aria-label={label}
         aria-invalid={value.some(({ email }) => !isValidEmail(email)) || undefined}
         aria-autocomplete="list"
-        aria-expanded={shown}
-        aria-controls={shown ? listId : undefined}
-        aria-activedescendant={shown ? `${listId}-${active}` : undefined}
+        aria-expanded={isListOpen}
+        aria-controls={isListOpen ? listId : undefined}
+        aria-activedescendant={isListOpen ? `${listId}-${active}` : undefined}
         // biome-ignore lint/a11y/noAutofocus: a new message starts with its recipients
         autoFocus={autoFocus}
         spellCheck={false}
@@ -70,7 +70,7 @@ export function AddressInput({ label, value, onChange, suggest, autoFocus }: Add
         className="h-6 min-w-24 flex-1 bg-transparent text-sm focus-visible:outline-none"
         {...entry.inputProps}
       />
-      {shown && field.current && (
+      {isListOpen && field.current && (
         <Popover anchor={field.current} onClose={entry.close} role="listbox" label={label}>
           <div id={listId} className="w-96 p-1">
             {list.map((suggestion, position) => (

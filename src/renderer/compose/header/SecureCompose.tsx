@@ -6,7 +6,7 @@ import type { SecureCapabilities } from "../../../common/records/security";
 import { useT } from "../../i18n/useT";
 import { classes } from "../../ui/classes";
 import { Popover } from "../../ui/Popover";
-import { RecipientKeys } from "./RecipientKeys";
+import { RecipientKeyLookup } from "./RecipientKeyLookup";
 
 type Method = "smime" | "pgp";
 const METHOD_NAMES: Record<Method, string> = { smime: "S/MIME", pgp: "OpenPGP" };
@@ -92,15 +92,15 @@ function SecureSwitch({ draft, methods, onChange }: SecureSwitchProps) {
       ) : (
         <span className="text-muted">{METHOD_NAMES[method]}</span>
       )}
-      <Choice
+      <SecurityCheckbox
         checked={choice.sign}
         onChange={(sign) => change({ sign })}
         tip={t("compose.signTitle")}
         icon={<PenLine aria-hidden className="size-3.5" />}
       >
         {t("compose.sign")}
-      </Choice>
-      <Choice
+      </SecurityCheckbox>
+      <SecurityCheckbox
         checked={choice.encrypt}
         // A letter that is encrypted by default can go unencrypted to a recipient without a key, but only if
         // the user chooses that.
@@ -114,7 +114,7 @@ function SecureSwitch({ draft, methods, onChange }: SecureSwitchProps) {
         icon={<Lock aria-hidden className="size-3.5" />}
       >
         {t("compose.encrypt")}
-      </Choice>
+      </SecurityCheckbox>
       {firstMissing && (
         <button
           ref={findButton}
@@ -135,7 +135,7 @@ function SecureSwitch({ draft, methods, onChange }: SecureSwitchProps) {
           label={t("compose.findKey")}
           onClose={() => setLookup(null)}
         >
-          <RecipientKeys
+          <RecipientKeyLookup
             key={lookup}
             email={lookup}
             onClose={() => setLookup(null)}
@@ -159,7 +159,7 @@ interface ChoiceProps {
   children: ReactNode;
 }
 
-function Choice({ checked, disabled, onChange, tip, icon, children }: ChoiceProps) {
+function SecurityCheckbox({ checked, disabled, onChange, tip, icon, children }: ChoiceProps) {
   return (
     <label data-tip={tip} className={classes("inline-flex items-center gap-1", disabled && "opacity-50")}>
       <input

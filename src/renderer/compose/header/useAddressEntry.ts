@@ -2,7 +2,7 @@ import { type ClipboardEvent, type KeyboardEvent, useRef, useState } from "react
 import type { ContactSuggestion } from "../../../common/records/contacts";
 import type { EmailAddress } from "../../../common/records/messages";
 import { isValidEmail, parseAddresses } from "../../format/addresses";
-import { type Suggest, useSuggestions } from "./useSuggestions";
+import { type SuggestContacts, useSuggestions } from "./useSuggestions";
 
 /** The keys that complete a typed address. */
 const ENDING_KEYS = ["Enter", "Tab", ",", ";"];
@@ -14,7 +14,7 @@ const isAmong = (people: readonly EmailAddress[], { email }: EmailAddress) =>
 export function useAddressEntry(
   value: EmailAddress[],
   onChange: (value: EmailAddress[]) => void,
-  suggest: Suggest,
+  suggest: SuggestContacts,
 ) {
   const [text, setText] = useState("");
   const [active, setActive] = useState(0);
@@ -99,7 +99,7 @@ export function useAddressEntry(
 
   return {
     list,
-    shown: isListOpen,
+    isListOpen: isListOpen,
     active,
     setActive,
     choose,

@@ -4,7 +4,7 @@ import type { EmailAddress } from "../../../common/records/messages";
 
 const DELAY_MS = 90;
 
-export type Suggest = (prefix: string) => Promise<ContactSuggestion[]>;
+export type SuggestContacts = (prefix: string) => Promise<ContactSuggestion[]>;
 
 interface Suggestions {
   /** The text that these suggestions were requested for. */
@@ -17,7 +17,7 @@ const NONE: Suggestions = { query: "", list: [] };
 export function useSuggestions(
   text: string,
   value: readonly EmailAddress[],
-  suggest: Suggest,
+  suggest: SuggestContacts,
   onAnswer: () => void,
 ): Suggestions {
   const [suggestions, setSuggestions] = useState(NONE);

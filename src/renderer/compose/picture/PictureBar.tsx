@@ -20,6 +20,7 @@ const ALIGNMENTS = [
 interface PictureBarProps {
   view: PictureView;
   width: number | null;
+  /** The picture's own width in pixels; null until it has loaded. */
   natural: number | null;
   onWidth: (width: number | null) => void;
 }

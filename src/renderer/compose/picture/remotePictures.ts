@@ -1,5 +1,5 @@
 import type { Editor } from "@tiptap/core";
-import { isRemote } from "../../mailHtml/pictures";
+import { isRemoteUrl } from "../../mailHtml/pictures";
 import { canAutoLoadPictures } from "../../people/risk";
 import { useStore } from "../../store/store";
 
@@ -25,4 +25,4 @@ export function canEditorLoadPictures(editor: Editor): boolean {
 }
 
 export const mayShowPicture = (src: string, editor: Editor): boolean =>
-  !isRemote(src) || canEditorLoadPictures(editor);
+  !isRemoteUrl(src) || canEditorLoadPictures(editor);

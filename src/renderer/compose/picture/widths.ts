@@ -3,6 +3,7 @@ import { closeHistory } from "@tiptap/pm/history";
 import { NodeSelection } from "@tiptap/pm/state";
 import { CONTENT_PX, PICTURE_WIDTH_MAX, PICTURE_WIDTH_MIN } from "../editor/pictureNode";
 
+/** The picture widths that the toolbar offers, in pixels. */
 export const PRESETS = { small: 200, medium: 400, large: CONTENT_PX } as const;
 export type Preset = keyof typeof PRESETS | "original";
 
@@ -14,10 +15,12 @@ export function dragWidth(start: number, dx: number, side: "left" | "right", max
   return clampWidth(side === "right" ? start + dx : start - dx, max);
 }
 
+/** The width that results from resizing a picture by one step with the keyboard. */
 export function stepWidth(current: number, direction: 1 | -1, max: number): number {
   return clampWidth(current + direction * Math.max(10, Math.round(current / 10)), max);
 }
 
+/** The preset that matches the picture's current width, if any. */
 export function activePreset(width: number | null, natural: number | null): Preset | null {
   if (width === null || (natural !== null && width === Math.min(natural, PICTURE_WIDTH_MAX)))
     return "original";
@@ -25,6 +28,7 @@ export function activePreset(width: number | null, natural: number | null): Pres
   return preset ? (preset[0] as Preset) : null;
 }
 
+/** The largest width to which a picture can be resized in this editor. */
 export function maxWidth(editor: Editor): number {
   return Math.max(CONTENT_PX, editor.view.dom.clientWidth - 8);
 }

@@ -1,6 +1,6 @@
 import type { Editor } from "@tiptap/core";
 import { SIGNATURE_MARKER } from "../../../common/signatures";
-import { isRemote, replaceWithAltText } from "../../mailHtml/pictures";
+import { isRemoteUrl, replaceWithAltText } from "../../mailHtml/pictures";
 import { cleanHtml } from "../../plugins/cleanHtml";
 import { useStore } from "../../store/store";
 import { canEditorLoadPictures } from "../picture/remotePictures";
@@ -18,7 +18,7 @@ const isOwn = (html: string): boolean =>
 function withoutRemotePictures(html: string): string {
   const { body } = new DOMParser().parseFromString(html, "text/html");
   for (const picture of body.querySelectorAll("img")) {
-    if (isRemote(picture.getAttribute("src") ?? "")) replaceWithAltText(picture);
+    if (isRemoteUrl(picture.getAttribute("src") ?? "")) replaceWithAltText(picture);
   }
   return cleanHtml(body.innerHTML, []);
 }

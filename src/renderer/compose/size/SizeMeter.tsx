@@ -29,7 +29,7 @@ export function SizeMeter({ state, limit }: { state: SizeState; limit: SizeLimit
 }
 
 /** Says that the message is too big, and offers ways to fix that. */
-export function OverLimit({
+export function OverLimitNotice({
   total,
   limit,
   children,

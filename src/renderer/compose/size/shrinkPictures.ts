@@ -27,6 +27,7 @@ function shrinkableType(mimeType: string, filename: string): string | null {
   return EXT_MIME[/\.(\w+)$/.exec(filename)?.[1]?.toLowerCase() ?? ""] ?? null;
 }
 
+/** The positions of the attached pictures that could be made smaller. */
 export function shrinkCandidates(attachments: readonly DraftAttachment[]): number[] {
   return attachments.flatMap(({ isInline, path, mimeType, filename }, position) =>
     !isInline && path && shrinkableType(mimeType, filename) ? position : [],

@@ -22,6 +22,7 @@ export interface SizeState {
   crossing: number;
 }
 
+/** The file's size in bytes; null until it has been measured. */
 export function knownSize({ size, base64 }: DraftAttachment): number | null {
   return size ?? (base64 ? rawFromBase64(base64) : null);
 }
@@ -38,6 +39,7 @@ function crossingAttachment({ body, attachments }: SizeEstimate, limit: number):
   return attachments.findIndex((size) => (total += size) > limit);
 }
 
+/** The position of the largest attachment, or -1. */
 export function largestAttachment({ attachments }: SizeEstimate): number {
   return attachments.indexOf(Math.max(...attachments));
 }
@@ -71,6 +73,7 @@ export function meterTitle(limit: SizeLimit, t: Translate): string {
   return t(limit.source === "estimated" ? "size.meterTitleEstimated" : "size.meterTitle", values);
 }
 
+/** Says that the message exceeds the size limit. */
 export function overText(total: number, limit: SizeLimit, t: Translate): string {
   const estimated = limit.source === "estimated";
   return t(estimated ? "size.overEstimated" : "size.over", {

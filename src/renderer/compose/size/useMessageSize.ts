@@ -52,6 +52,7 @@ function useFileSizes(draft: OpenDraft, attachments: readonly DraftAttachment[])
   }, [draft, attachments]);
 }
 
+/** A letter's size, its account's limit, and the ways to make the letter smaller. */
 export function useMessageSize(draft: OpenDraft, { accountId, html, text, attachments }: Draft) {
   const t = useT();
   const limit = useSizeLimit(accountId);

@@ -1,7 +1,7 @@
 import { Check, ChevronDown } from "lucide-react";
 import { type CSSProperties, type KeyboardEvent, type ReactNode, useRef, useState } from "react";
 import { classes } from "../../ui/classes";
-import { MENU_ROW } from "../../ui/menuRow";
+import { MENU_ROW_CLASSES } from "../../ui/menuRowClasses";
 import { moveFocus } from "../../ui/moveFocus";
 import { Popover } from "../../ui/Popover";
 import { keepFocus, ToolbarButton } from "./ToolbarButton";
@@ -78,7 +78,7 @@ export function PopItem({ onPick, ticked = false, style, children }: PopItemProp
       role="menuitemradio"
       aria-checked={ticked}
       onClick={onPick}
-      className={classes(MENU_ROW, "min-w-40 whitespace-nowrap hover:bg-hover focus:bg-hover")}
+      className={classes(MENU_ROW_CLASSES, "min-w-40 whitespace-nowrap hover:bg-hover focus:bg-hover")}
     >
       <span className="flex flex-1 items-center gap-2.5" style={style}>
         {children}

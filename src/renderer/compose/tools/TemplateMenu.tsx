@@ -5,7 +5,7 @@ import { useT } from "../../i18n/useT";
 import { askText } from "../../ui/ask";
 import { classes } from "../../ui/classes";
 import { MenuHeading, MenuSeparator } from "../../ui/Menu";
-import { MENU_ROW } from "../../ui/menuRow";
+import { MENU_ROW_CLASSES } from "../../ui/menuRowClasses";
 import { Pop } from "../toolbar/Pop";
 
 interface TemplateMenuProps {
@@ -53,7 +53,7 @@ export function TemplateMenu({ accountId, onInsert, onSaveCurrent, onSaved }: Te
               close();
               void save();
             }}
-            className={classes(MENU_ROW, "hover:bg-hover focus:bg-hover")}
+            className={classes(MENU_ROW_CLASSES, "hover:bg-hover focus:bg-hover")}
           >
             <Save aria-hidden className="size-4 text-muted" />
             {t("templates.saveCurrent")}
@@ -93,7 +93,7 @@ function TemplateList({ accountId, onChoose }: TemplateListProps) {
           type="button"
           role="menuitem"
           onClick={() => onChoose(template)}
-          className={classes(MENU_ROW, "block! hover:bg-hover focus:bg-hover")}
+          className={classes(MENU_ROW_CLASSES, "block! hover:bg-hover focus:bg-hover")}
         >
           <span className="block truncate text-sm">{template.name}</span>
           <span className="block truncate text-xs text-muted">

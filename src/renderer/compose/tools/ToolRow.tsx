@@ -29,14 +29,21 @@ interface ToolRowProps {
   draft: Draft;
   openDraft: OpenDraft;
   editor: Editor;
-  formatting: boolean;
-  onFormatting: () => void;
+  isFormattingShown: boolean;
+  onToggleFormatting: () => void;
   /** Called when a tool opens another screen, such as the settings, which the letter would cover. */
   onMinimize: () => void;
 }
 
 /** The tools for inserting content into a message and for choosing how it is sent. */
-export function ToolRow({ draft, openDraft, editor, formatting, onFormatting, onMinimize }: ToolRowProps) {
+export function ToolRow({
+  draft,
+  openDraft,
+  editor,
+  isFormattingShown,
+  onToggleFormatting,
+  onMinimize,
+}: ToolRowProps) {
   const t = useT();
   const account = useAccount(draft.accountId);
   const inLink = useEditorState({ editor, selector: ({ editor }) => editor.isActive("link") });
@@ -51,7 +58,7 @@ export function ToolRow({ draft, openDraft, editor, formatting, onFormatting, on
     const before = openDraft.current.subject;
     openDraft.patch({ subject: subject && !before.trim() ? subject : before, ...contentOf(editor) });
   };
-  const snapshot = () => {
+  const readTemplateContent = () => {
     // Leave out the signature: a letter that uses the template has its own.
     const unsigned = editor.state.doc.children.filter(({ type }) => type.name !== "nuveloSignature");
     const { html, text } = documentContent(editor.state.doc.copy(Fragment.from(unsigned)));
@@ -60,7 +67,7 @@ export function ToolRow({ draft, openDraft, editor, formatting, onFormatting, on
 
   return (
     <div className="flex shrink-0 flex-wrap items-center border-b px-2 py-1">
-      <ToolbarButton label={t("editor.formatting")} pressed={formatting} onClick={onFormatting}>
+      <ToolbarButton label={t("editor.formatting")} pressed={isFormattingShown} onClick={onToggleFormatting}>
         <ALargeSmall aria-hidden />
       </ToolbarButton>
       <ToolbarButton label={t("editor.link")} pressed={inLink} onClick={() => void editLink(editor)}>
@@ -86,7 +93,7 @@ export function ToolRow({ draft, openDraft, editor, formatting, onFormatting, on
       <TemplateMenu
         accountId={draft.accountId}
         onInsert={insertTemplate}
-        onSaveCurrent={snapshot}
+        onSaveCurrent={readTemplateContent}
         onSaved={({ name }) => useStore.getState().showToast(t("compose.savedTemplate", { name }))}
       />
       <ErrorBoundary hidesErrors>

@@ -1,4 +1,4 @@
-import { codeOf } from "../../../common/codedError";
+import { codeAndDetailOf } from "../../../common/codedError";
 import type { MessageKey } from "../../../common/i18n/english";
 import type { RestoreConsent } from "../../../common/records/plugins";
 import { t } from "../../i18n/t";
@@ -15,6 +15,7 @@ export interface AccountActions {
   signOut(): Promise<void>;
   openRestore(): void;
   closeRestore(): void;
+  /** Installs the chosen plug-ins of the account on this computer. */
   restoreAccount(consent: RestoreConsent[]): Promise<void>;
   dismissRestore(): Promise<void>;
 }
@@ -63,7 +64,7 @@ export function accountActions(set: SetPlugins, get: GetPlugins): AccountActions
         set({ account, signInSheet: null });
         resumeAction(after);
       } catch (error) {
-        const code = codeOf(error)?.code ?? "";
+        const code = codeAndDetailOf(error)?.code ?? "";
         if (code === "cancelled") return;
         set({ accountError: t(SIGN_IN_ERRORS[code] ?? "plugins.account.failed") });
         void get().loadAccount();

@@ -13,11 +13,11 @@ import { connectGuard, startFocusGuard } from "./focusGuard";
 import type { WeighedMessage } from "./frameReader";
 import {
   frameAround,
+  framesAwaitingWelcome,
   framesOf,
   post,
   type RegisteredFrame,
   removeMisbehavingFrame,
-  waitingFrames,
 } from "./frames";
 import { runRendererOp } from "./operations";
 import { withRawAsBlob, withRawAsBytes } from "./rawMessages";
@@ -53,7 +53,7 @@ export function relayFrameMessages(): void {
   });
   // No frame is welcomed while the app is locked.
   mail.on("lock:changed", ({ locked }) => {
-    if (!locked) for (const frame of waitingFrames()) void welcome(frame);
+    if (!locked) for (const frame of framesAwaitingWelcome()) void welcome(frame);
   });
 }
 

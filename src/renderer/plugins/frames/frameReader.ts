@@ -8,6 +8,7 @@ import { estimateSize, MESSAGE_SIZE_MAX } from "./messageSize";
 
 /** A message as the window receives it. */
 export interface WeighedMessage {
+  /** The message's estimated size, as `estimateSize` counts it. */
   weight: number;
   /** Only the envelope if the content can't be passed on; null if it isn't a valid message. */
   message: RpcMessage | null;

@@ -40,7 +40,7 @@ export const allFrames = (): RegisteredFrame[] => [...frames];
 export const framesOf = (pluginId: string): RegisteredFrame[] =>
   [...frames].filter((frame) => frame.pluginId === pluginId);
 
-export const waitingFrames = (): RegisteredFrame[] =>
+export const framesAwaitingWelcome = (): RegisteredFrame[] =>
   [...frames].filter(({ saidHello, ready }) => saidHello && !ready);
 
 export const frameOfElement = (element: Element | null): RegisteredFrame | undefined =>

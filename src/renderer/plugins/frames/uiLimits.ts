@@ -15,7 +15,7 @@ const shown = new RateLimit();
 
 const keyOf = (place: Place, pluginId: string) => (place === "dialog" ? pluginId : place);
 
-export function noteClosed(place: Place, pluginId = ""): void {
+export function noteClosedByUser(place: Place, pluginId = ""): void {
   closed.set(keyOf(place, pluginId), performance.now());
 }
 

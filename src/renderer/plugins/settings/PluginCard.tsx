@@ -14,7 +14,7 @@ import { PluginFrame } from "../surfaces/PluginFrame";
 import { newerVersionOf } from "./catalogue";
 import { confirmAndUninstall } from "./confirmAndUninstall";
 import { EnabledSwitch } from "./EnabledSwitch";
-import { Grants } from "./Grants";
+import { PermissionGrants } from "./PermissionGrants";
 import { PluginIcon } from "./PluginIcon";
 
 /** An installed plug-in, with all its controls. */
@@ -35,9 +35,9 @@ export function PluginCard({ plugin, onOpen }: { plugin: PluginRecord; onOpen: (
         <Summary plugin={plugin} onOpen={onOpen} />
         <CardControls plugin={plugin} />
       </div>
-      <Remarks plugin={plugin} />
-      {manifest.permissions.length > 0 && <Grants plugin={plugin} />}
-      {isActive && source === "dev" && <RunNow plugin={plugin} />}
+      <Problems plugin={plugin} />
+      {manifest.permissions.length > 0 && <PermissionGrants plugin={plugin} />}
+      {isActive && source === "dev" && <ScheduleButtons plugin={plugin} />}
       {isActive && <OwnSettings plugin={plugin} />}
     </article>
   );
@@ -128,7 +128,7 @@ function CardControls({ plugin }: { plugin: PluginRecord }) {
 }
 
 /** The plug-in's errors and warnings. */
-function Remarks({ plugin: { enabled, killedReason, lastError } }: { plugin: PluginRecord }) {
+function Problems({ plugin: { enabled, killedReason, lastError } }: { plugin: PluginRecord }) {
   const t = useT();
   if (killedReason === null && !lastError) return null;
   return (
@@ -145,7 +145,7 @@ function Remarks({ plugin: { enabled, killedReason, lastError } }: { plugin: Plu
   );
 }
 
-function RunNow({ plugin: { id, manifest } }: { plugin: PluginRecord }) {
+function ScheduleButtons({ plugin: { id, manifest } }: { plugin: PluginRecord }) {
   const t = useT();
   const { schedules = [] } = manifest.extensionPoints;
   if (schedules.length === 0) return null;

@@ -4,7 +4,7 @@ import { usePluginStore } from "../pluginStore";
 
 /** Returns whether the plug-in was uninstalled. */
 export async function confirmAndUninstall(id: string, name: string): Promise<boolean> {
-  const goes = await askConfirm(t("plugins.confirmUninstall", { name }), t("plugins.uninstall"));
-  if (goes) await usePluginStore.getState().uninstall(id);
-  return goes;
+  const isConfirmed = await askConfirm(t("plugins.confirmUninstall", { name }), t("plugins.uninstall"));
+  if (isConfirmed) await usePluginStore.getState().uninstall(id);
+  return isConfirmed;
 }

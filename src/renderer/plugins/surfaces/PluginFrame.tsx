@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { PluginSurface } from "../../../common/plugins/messages";
 import { pluginFileUrl } from "../../../common/plugins/pluginUrls";
-import { useCanLoadFrame } from "../../recovery/pluginSuspects";
+import { useCanLoadPluginFrame } from "../../recovery/pluginSuspects";
 import { registerFrame } from "../frames/frames";
 
 interface PluginFrameProps {
@@ -20,7 +20,7 @@ export function PluginFrame(props: PluginFrameProps) {
 }
 
 function QueuedFrame(props: PluginFrameProps) {
-  const isDue = useCanLoadFrame(props.pluginId, props.surface !== "background");
+  const isDue = useCanLoadPluginFrame(props.pluginId, props.surface !== "background");
   return isDue ? <Frame {...props} /> : <div className={props.className} />;
 }
 

@@ -7,14 +7,14 @@ import { showAllNews } from "../../introduction/whatsNew";
 import { AppIcon } from "../../mascot/AppIcon";
 import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
-import { openRoadmap, openSite } from "../../ui/openSite";
+import { openProductSite, openRoadmap } from "../../ui/openProductSite";
 
 const LINKS = [
-  { text: "settings.aboutWebsite", open: () => openSite("") },
+  { text: "settings.aboutWebsite", open: () => openProductSite("") },
   { text: "settings.aboutRoadmap", open: openRoadmap },
-  { text: "settings.aboutPrivacy", open: () => openSite("/privacy") },
+  { text: "settings.aboutPrivacy", open: () => openProductSite("/privacy") },
   { text: "settings.aboutCompany", open: () => void mail.shell.openExternal(MAKER_SITE).catch(showFailure) },
-  { text: "whatsNew.help", open: () => openSite("/help/"), anchor: "help" },
+  { text: "whatsNew.help", open: () => openProductSite("/help/"), anchor: "help" },
 ] as const;
 
 export function AboutPage() {

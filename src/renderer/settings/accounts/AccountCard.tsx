@@ -11,8 +11,8 @@ import { showFailure } from "../../toasts/showFailure";
 import { ConfirmDialog } from "../../ui/ConfirmDialog";
 import { IconButton } from "../../ui/IconButton";
 import { ColorSwatches } from "../ColorSwatches";
-import { SavedText } from "../SavedText";
 import { SettingRow, SettingSwitch } from "../SettingRow";
+import { SettingTextField } from "../SettingTextField";
 import { IdentityList } from "./IdentityList";
 
 const PROVIDERS = { imap: "IMAP", gmail: "Gmail", microsoft: "Microsoft" };
@@ -70,7 +70,7 @@ export function AccountCard({ account }: { account: Account }) {
       </header>
       <div className="divide-y px-4">
         {isRefused && <p className="py-3 text-sm text-pretty text-danger">{t("sidebar.signInRefused")}</p>}
-        <SavedText
+        <SettingTextField
           anchor="displayName"
           label={t("settings.displayName")}
           value={account.displayName}
@@ -89,7 +89,7 @@ export function AccountCard({ account }: { account: Account }) {
             onChange={(color) => update({ color })}
           />
         </SettingRow>
-        <SavedText
+        <SettingTextField
           anchor="accountShortName"
           label={t("settings.shortName")}
           hint={t("settings.shortNameHint")}

@@ -12,11 +12,11 @@ import { Chip } from "../../ui/Chip";
 import { IconButton } from "../../ui/IconButton";
 import { onEscape } from "../../ui/onEscape";
 import { TextField } from "../../ui/TextField";
-import { SavedInput } from "../SavedText";
+import { SaveOnBlurInput } from "../SettingTextField";
 
 const isSame = (one: string, other: string) => one.trim().toLowerCase() === other.trim().toLowerCase();
 
-function aliasProblem(address: string, others: readonly Identity[]): MessageKey | null {
+function aliasProblemKey(address: string, others: readonly Identity[]): MessageKey | null {
   if (!isValidEmail(address)) return "settings.aliasInvalid";
   return others.some((one) => isSame(one.email, address)) ? "settings.aliasExists" : null;
 }
@@ -73,21 +73,21 @@ function IdentityRow({ account, identity }: { account: Account; identity: Identi
     const before = latest.current;
     if (isSame(typed, before)) return;
     const others = account.identities.filter((one) => one !== identity);
-    const problem = aliasProblem(typed, others);
+    const problem = aliasProblemKey(typed, others);
     if (problem) return useStore.getState().showToast(t(problem));
     latest.current = typed;
     if (!(await editIdentity(account.id, before, () => ({ email: typed })))) latest.current = before;
   };
   return (
     <fieldset aria-label={email} className="flex min-w-0 flex-wrap items-center gap-2 py-2">
-      <SavedInput
+      <SaveOnBlurInput
         value={name}
         aria-label={t("settings.senderName")}
         placeholder={t("settings.senderName")}
         onSave={(typed) => void editIdentity(account.id, latest.current, () => ({ name: typed }))}
         className="w-40"
       />
-      <SavedInput
+      <SaveOnBlurInput
         value={email}
         type="email"
         aria-label={t("settings.identityEmail")}
@@ -131,7 +131,7 @@ function AliasForm({ account, onClose }: { account: Account; onClose: () => void
   const add = async (event: FormEvent) => {
     event.preventDefault();
     const address = email.trim();
-    const problem = aliasProblem(address, account.identities);
+    const problem = aliasProblemKey(address, account.identities);
     if (problem) return setError(t(problem));
     const alias = {
       email: address,
@@ -142,7 +142,7 @@ function AliasForm({ account, onClose }: { account: Account; onClose: () => void
     };
     // A second click can arrive before the first request has finished.
     const added = await editAccount(account.id, ({ identities }) =>
-      aliasProblem(address, identities) ? {} : { identities: [...identities, alias] },
+      aliasProblemKey(address, identities) ? {} : { identities: [...identities, alias] },
     );
     if (!added) return;
     useStore.getState().showToast(t("settings.aliasAdded"));

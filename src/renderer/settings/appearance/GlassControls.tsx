@@ -19,19 +19,19 @@ export function GlassControls() {
   const t = useT();
   const settings = useSettings();
   useSyncExternalStore(subscribeAppearanceHost, appearanceHostVersion);
-  const solid = glassSolidReason(settings);
+  const solidReason = glassSolidReason(settings);
   return (
     <SettingGroup anchor="glass" title={t("glass.title")}>
       <SettingSwitch
         anchor="useGlass"
         label={t("glass.toggle")}
-        hint={t(solid === null ? "glass.hint" : SOLID_NOTE[solid])}
+        hint={t(solidReason === null ? "glass.hint" : SOLID_NOTE[solidReason])}
         checked={settings.glass}
         onChange={(glass) => editSettings(() => ({ glass }))}
       />
       <Transparency
         saved={settings.glassTransparency}
-        disabled={!settings.glass || settings.reduceTransparency || solid !== null}
+        disabled={!settings.glass || settings.reduceTransparency || solidReason !== null}
       />
       <SettingSwitch
         anchor="reduceTransparency"

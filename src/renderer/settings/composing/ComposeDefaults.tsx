@@ -1,5 +1,5 @@
 import type { AppSettings } from "../../../common/records/settings";
-import { textStyleOf } from "../../compose/composeTextStyle";
+import { toComposeTextStyle } from "../../compose/composeTextStyle";
 import {
   DEFAULT_FONT,
   FONT_FAMILIES,
@@ -22,7 +22,7 @@ export function ComposeDefaults() {
   const t = useT();
   const { compose } = useSettings();
   const change = (patch: Partial<AppSettings["compose"]>) => editSettingsPart("compose", () => patch);
-  const { font, sizePx, color } = textStyleOf(compose);
+  const { font, sizePx, color } = toComposeTextStyle(compose);
   const sizes = [
     ...NAMED_SIZES.map(({ px, labelKey }) => ({ value: String(px), label: t(labelKey) })),
     ...PX_SIZES.filter((px) => !NAMED_SIZES.some((named) => named.px === px)).map((px) => ({

@@ -54,7 +54,7 @@ export function TemplatesEditor() {
 
   return (
     <SettingBlock anchor="templates" title={t("settings.templates")} hint={t("templates.intro")}>
-      <OrderedRows list={templates} editing={editing} form={form} empty={t("templates.empty")}>
+      <OrderedRows list={templates} editedItem={editing} form={form} emptyText={t("templates.empty")}>
         {(template, index) => (
           <OrderedRow
             list={templates}

@@ -8,6 +8,7 @@ const NONE: ContactCounts = { imported: 0, synced: 0, mail: 0 };
 export function useContactStatus() {
   const [statuses, setStatuses] = useState<ContactSyncStatus[]>([]);
   const [counts, setCounts] = useState(NONE);
+  /** Shows an account's new status in place of its old one. */
   const replace = useCallback(
     (status: ContactSyncStatus | undefined) =>
       setStatuses((all) => all.map((each) => (each.accountId === status?.accountId ? status : each))),

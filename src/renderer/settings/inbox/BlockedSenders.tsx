@@ -17,12 +17,12 @@ export function BlockedSenders() {
   const t = useT();
   const { entries, accounts } = useBlockList();
   const [search, setSearch] = useState("");
-  const searched = entries.length >= SEARCHABLE_MIN;
-  const wanted = searched ? search.trim().toLowerCase() : "";
+  const hasSearchField = entries.length >= SEARCHABLE_MIN;
+  const wanted = hasSearchField ? search.trim().toLowerCase() : "";
   const shown = entries.filter(({ name, pattern }) => `${name} ${pattern}`.toLowerCase().includes(wanted));
   return (
     <SettingBlock anchor="blockedSenders" title={t("blocked.title")} hint={t("blocked.hint")}>
-      {searched && (
+      {hasSearchField && (
         <div className="pb-2">
           <TextField
             icon={Search}

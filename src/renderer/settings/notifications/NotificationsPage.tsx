@@ -9,7 +9,7 @@ import { HelpLink } from "../../ui/HelpLink";
 import { SettingBlock, SettingGroup, SettingSwitch } from "../SettingRow";
 import { TabChoice } from "../TabChoice";
 import { useSettings } from "../useSettings";
-import { SystemHint } from "./SystemHint";
+import { SystemNotificationHint } from "./SystemNotificationHint";
 import { VipSenders } from "./VipSenders";
 
 type SwitchKey =
@@ -57,7 +57,7 @@ export function NotificationsPage() {
           disabled={!fromAnybody || !current.showCodes}
         />
       </SettingGroup>
-      <SystemHint />
+      <SystemNotificationHint />
       <SettingGroup>
         <SettingSwitch
           label={t("settings.keepRunning")}

@@ -53,7 +53,7 @@ export function RulesPage() {
 
   return (
     <SettingBlock anchor="rules" hint={t("rules.intro")}>
-      <OrderedRows list={rules} editing={editing} form={form} empty={t("rules.empty")}>
+      <OrderedRows list={rules} editedItem={editing} form={form} emptyText={t("rules.empty")}>
         {(rule, index) => (
           <OrderedRow
             list={rules}

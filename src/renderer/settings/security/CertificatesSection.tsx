@@ -12,8 +12,8 @@ import { IconButton } from "../../ui/IconButton";
 import { SettingBlock } from "../SettingRow";
 import {
   IdentityKeyRow,
-  SendingIdentities,
   type SendingIdentity,
+  SendingIdentityList,
   SignAndEncryptDefaults,
 } from "./identityKeys";
 import { SecretForm } from "./SecretForm";
@@ -28,7 +28,7 @@ export function CertificatesSection({ lists }: { lists: CertificateLists }) {
   };
   return (
     <SettingBlock anchor="smime" title={t("security.smime.title")} hint={t("security.smime.hint")}>
-      <SendingIdentities>
+      <SendingIdentityList>
         {(from) => (
           <OwnCertificate
             from={from}
@@ -37,16 +37,16 @@ export function CertificatesSection({ lists }: { lists: CertificateLists }) {
             )}
           />
         )}
-      </SendingIdentities>
+      </SendingIdentityList>
       <div className="grid gap-4 pt-4 lg:grid-cols-2">
         <CertificateList
           title={t("security.smime.contacts")}
-          empty={t("security.smime.noContacts")}
+          emptyText={t("security.smime.noContacts")}
           certificates={lists.contacts}
         />
         <CertificateList
           title={t("security.smime.cas")}
-          empty={t("security.smime.noCas")}
+          emptyText={t("security.smime.noCas")}
           certificates={lists.cas}
           action={
             <Button size="sm" onClick={() => void importAuthorities().catch(showFailure)}>
@@ -110,12 +110,12 @@ function CertificateImport({ identityEmail }: { identityEmail: string }) {
 
 interface CertificateListProps {
   title: string;
-  empty: string;
+  emptyText: string;
   certificates: Certificate[];
   action?: ReactNode;
 }
 
-function CertificateList({ title, empty, certificates, action }: CertificateListProps) {
+function CertificateList({ title, emptyText, certificates, action }: CertificateListProps) {
   const t = useT();
   return (
     <div className="min-w-0">
@@ -123,7 +123,7 @@ function CertificateList({ title, empty, certificates, action }: CertificateList
         <h4 className="text-sm font-medium">{title}</h4>
         {action}
       </div>
-      {certificates.length === 0 && <p className="text-xs text-pretty text-muted">{empty}</p>}
+      {certificates.length === 0 && <p className="text-xs text-pretty text-muted">{emptyText}</p>}
       {certificates.map(({ fingerprint, email, subject, notAfter, source }) => (
         <div key={fingerprint} className="flex items-center gap-2 py-1">
           <div className="min-w-0 flex-1">

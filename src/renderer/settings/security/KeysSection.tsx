@@ -7,8 +7,8 @@ import { SettingBlock } from "../SettingRow";
 import { FindKeyForm } from "./FindKeyForm";
 import {
   IdentityKeyRow,
-  SendingIdentities,
   type SendingIdentity,
+  SendingIdentityList,
   SignAndEncryptDefaults,
 } from "./identityKeys";
 import { KeyImport } from "./KeyImport";
@@ -19,14 +19,14 @@ export function KeysSection({ keys }: { keys: PgpKey[] }) {
   const t = useT();
   return (
     <SettingBlock anchor="pgp" title={t("security.pgp.title")} hint={t("security.pgp.hint")}>
-      <SendingIdentities>
+      <SendingIdentityList>
         {(from) => (
           <OwnKey
             from={from}
             ownKey={keys.find(({ fingerprint }) => fingerprint === from.identity.pgp?.fingerprint)}
           />
         )}
-      </SendingIdentities>
+      </SendingIdentityList>
       <h4 className="pt-4 pb-1 text-sm font-medium">{t("security.pgp.keyring")}</h4>
       {keys.length === 0 && <p className="text-xs text-muted">{t("security.pgp.noKeys")}</p>}
       {keys.map((key) => (

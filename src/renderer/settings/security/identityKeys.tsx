@@ -11,7 +11,7 @@ export interface SendingIdentity {
 }
 
 /** The addresses that the user sends from, one below the other. */
-export function SendingIdentities({ children }: { children: (from: SendingIdentity) => ReactNode }) {
+export function SendingIdentityList({ children }: { children: (from: SendingIdentity) => ReactNode }) {
   const t = useT();
   const accounts = useStore((state) => state.accounts);
   if (accounts.length === 0) return <p className="text-sm text-muted">{t("settings.sig.noAccounts")}</p>;

@@ -8,7 +8,7 @@ import { useMemo, useRef, useState } from "react";
 import type { Identity, SignatureLogo } from "../../../common/records/accounts";
 import { editLink } from "../../compose/editLink";
 import { KeepCursor } from "../../compose/editor/keepCursor";
-import { PASTED_TEXT } from "../../compose/editor/pasting";
+import { PASTED_TEXT_PROPS } from "../../compose/editor/pasting";
 import { TYPING_RULES } from "../../compose/editor/typing";
 import { WebLink } from "../../compose/editor/webLink";
 import { toMailFragment } from "../../compose/emailHtml";
@@ -22,17 +22,17 @@ import { SignaturePreview } from "./SignaturePreview";
 
 interface SignatureEditorProps {
   /** The initial content; later changes are ignored. */
-  start: { body: string; logo: SignatureLogo | null };
+  initialContent: { body: string; logo: SignatureLogo | null };
   onChange: (patch: Partial<Identity>) => void;
 }
 
 /** Edits a free-text signature and its optional logo. */
-export function SignatureEditor({ start, onChange }: SignatureEditorProps) {
+export function SignatureEditor({ initialContent, onChange }: SignatureEditorProps) {
   const text = useT();
-  const [{ body, logo }, setContent] = useState(start);
+  const [{ body, logo }, setContent] = useState(initialContent);
   const signatureHtml = useMemo(() => composeSignature(toMailFragment(body), logo), [body, logo]);
-  const latest = useRef(start);
-  const write = (change: Partial<typeof start>) => {
+  const latest = useRef(initialContent);
+  const write = (change: Partial<typeof initialContent>) => {
     const content = { ...latest.current, ...change };
     latest.current = content;
     setContent(content);
@@ -54,9 +54,9 @@ export function SignatureEditor({ start, onChange }: SignatureEditorProps) {
       Placeholder.configure({ placeholder: () => t("signature.placeholder") }),
     ],
     ...TYPING_RULES,
-    content: start.body,
+    content: initialContent.body,
     editorProps: {
-      ...PASTED_TEXT,
+      ...PASTED_TEXT_PROPS,
       attributes: { role: "textbox", "aria-multiline": "true", "aria-label": t("settings.signature") },
     },
     onUpdate: ({ editor: changed }) => write({ body: changed.isEmpty ? "" : changed.getHTML() }),

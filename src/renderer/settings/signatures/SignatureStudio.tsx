@@ -10,10 +10,10 @@ import { SegmentedControl } from "../../ui/SegmentedControl";
 import { useDebouncedSave } from "../useDebouncedSave";
 import { ApplyDesign } from "./designer/ApplyDesign";
 import { Designer } from "./designer/Designer";
-import { designedSignature, signatureFormOf } from "./designer/signatureForm";
+import { designedSignatureFields, signatureFormOf } from "./designer/signatureForm";
 import { SignatureEditor } from "./SignatureEditor";
 import { SignatureHtmlEditor } from "./SignatureHtmlEditor";
-import { BLANK_SIGNATURE, editorFor, type OpenSignature } from "./signatureModes";
+import { BLANK_SIGNATURE, initialEditorState, type SignatureEditorState } from "./signatureModes";
 
 const DEBOUNCE_MS = 400;
 
@@ -26,15 +26,19 @@ interface SignatureStudioProps {
 /** The signature of one address: designed with a form and optionally edited by hand, or written as text. */
 export function SignatureStudio({ accountId, identity, onSave }: SignatureStudioProps) {
   const t = useT();
-  const [open, setOpen] = useState(() => editorFor(identity));
+  const [editorState, setEditorState] = useState(() => initialEditorState(identity));
   const edits = useDebouncedSave(onSave, DEBOUNCE_MS);
 
   /** Saves the current editor first, so that going back finds its form unchanged. */
-  const switchEditor = async (question: MessageKey, next: OpenSignature, patch: () => Partial<Identity>) => {
+  const switchEditor = async (
+    question: MessageKey,
+    next: SignatureEditorState,
+    patch: () => Partial<Identity>,
+  ) => {
     if (!(await askConfirm(t(question), t("common.ok")))) return;
     edits.flush();
     onSave(patch());
-    setOpen(next);
+    setEditorState(next);
   };
   const editFreely = (html: string) =>
     switchEditor("sigb.confirmCustomize", { mode: "html", html }, () => ({
@@ -52,7 +56,7 @@ export function SignatureStudio({ accountId, identity, onSave }: SignatureStudio
     }));
   const backToDesigner = () =>
     switchEditor("sigb.confirmBack", { mode: "designer" }, () =>
-      designedSignature(signatureFormOf(identity), t),
+      designedSignatureFields(signatureFormOf(identity), t),
     );
 
   return (
@@ -60,20 +64,20 @@ export function SignatureStudio({ accountId, identity, onSave }: SignatureStudio
       <div>
         <SegmentedControl
           label={t("settings.signature")}
-          value={open.mode === "designer" ? "designer" : "custom"}
+          value={editorState.mode === "designer" ? "designer" : "custom"}
           options={[
             { value: "designer", label: t("sigb.tab.designer"), icon: WandSparkles },
             {
               value: "custom",
               label: t("sigb.tab.custom"),
               icon: PenLine,
-              disabled: open.mode === "designer",
+              disabled: editorState.mode === "designer",
             },
           ]}
           onChange={() => void backToDesigner()}
         />
       </div>
-      {open.mode === "designer" && (
+      {editorState.mode === "designer" && (
         <>
           <Designer
             identity={identity}
@@ -84,16 +88,18 @@ export function SignatureStudio({ accountId, identity, onSave }: SignatureStudio
           <ApplyDesign accountId={accountId} identity={identity} savePendingEdits={edits.flush} />
         </>
       )}
-      {open.mode === "html" && (
+      {editorState.mode === "html" && (
         <div>
           <p className="pb-3 text-xs text-pretty text-muted">{t("sigb.customizedNote")}</p>
-          <SignatureHtmlEditor html={open.html} onChange={edits.schedule} />
+          <SignatureHtmlEditor html={editorState.html} onChange={edits.schedule} />
         </div>
       )}
-      {open.mode === "custom" && <SignatureEditor start={open} onChange={edits.schedule} />}
-      {open.mode !== "designer" && (
+      {editorState.mode === "custom" && (
+        <SignatureEditor initialContent={editorState} onChange={edits.schedule} />
+      )}
+      {editorState.mode !== "designer" && (
         <Button className="self-start" icon={WandSparkles} onClick={() => void backToDesigner()}>
-          {t(open.mode === "html" ? "sigb.backToDesigner" : "sigb.useDesigner")}
+          {t(editorState.mode === "html" ? "sigb.backToDesigner" : "sigb.useDesigner")}
         </Button>
       )}
     </>

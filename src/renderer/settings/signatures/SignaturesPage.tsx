@@ -59,12 +59,12 @@ export function SignaturesPage() {
         />
       )}
       <SignatureStudio key={key} accountId={accountId} identity={identity} onSave={save} />
-      <UseSwitches use={identity.signatureUse ?? DEFAULT_USE} onChange={changeUse} />
+      <SignatureUseSwitches use={identity.signatureUse ?? DEFAULT_USE} onChange={changeUse} />
     </div>
   );
 }
 
-function UseSwitches({
+function SignatureUseSwitches({
   use,
   onChange,
 }: {

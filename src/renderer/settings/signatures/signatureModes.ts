@@ -1,17 +1,17 @@
 import type { Identity, SignatureLogo } from "../../../common/records/accounts";
 
 /** The editor that a signature is open in, and its initial content. */
-export type OpenSignature =
+export type SignatureEditorState =
   | { mode: "designer" }
   | { mode: "html"; html: string }
   | { mode: "custom"; body: string; logo: SignatureLogo | null };
 
-export const BLANK_SIGNATURE: OpenSignature = { mode: "custom", body: "", logo: null };
+export const BLANK_SIGNATURE: SignatureEditorState = { mode: "custom", body: "", logo: null };
 
 /** Markup that the text editor would drop at the first keystroke. */
 const HAS_LAYOUT = /<(?:table|img|div|font|center)\b|\sstyle=/i;
 
-export function editorFor(identity: Identity): OpenSignature {
+export function initialEditorState(identity: Identity): SignatureEditorState {
   const { signatureMode: mode, signatureHtml: html, signatureBody, signatureLogo } = identity;
   if (mode === "designer") return { mode };
   if (mode === "html") return { mode, html };

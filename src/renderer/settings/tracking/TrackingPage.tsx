@@ -1,7 +1,7 @@
 import { useT } from "../../i18n/useT";
 import { editSettings } from "../../store/edits";
-import { SavedText } from "../SavedText";
 import { SettingGroup } from "../SettingRow";
+import { SettingTextField } from "../SettingTextField";
 import { useSettings } from "../useSettings";
 
 export function TrackingPage() {
@@ -10,7 +10,7 @@ export function TrackingPage() {
   return (
     <>
       <SettingGroup>
-        <SavedText
+        <SettingTextField
           wide
           anchor="trackingUrl"
           label={t("settings.trackingUrl")}

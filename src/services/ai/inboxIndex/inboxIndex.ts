@@ -4,7 +4,7 @@ import type { IndexStatus } from "../../../common/records/ai";
 import type { MessageSummary } from "../../../common/records/messages";
 import { inBackground } from "../../../engine/context";
 import type { AiContext } from "../aiContext";
-import { allowedAccounts, requireAllowed } from "../allowed";
+import { aiAllowedAccounts, requireAiAllowed } from "../allowed";
 import { type EmbedSource, embedSource } from "./embedSource";
 import { IndexBuild, type IndexProgress } from "./indexBuild";
 import { recordConsent, turnOffIfSourceChanged } from "./indexConsent";
@@ -54,9 +54,9 @@ export class InboxIndex {
     return source?.service && !this.isOn ? null : source;
   }
 
-  accounts(accountId?: string): Account[] {
+  includedAccounts(accountId?: string): Account[] {
     const { index } = this.ai.preferences;
-    return allowedAccounts(this.ai.store, accountId).filter(({ id }) => index.accounts[id] !== false);
+    return aiAllowedAccounts(this.ai.store, accountId).filter(({ id }) => index.accounts[id] !== false);
   }
 
   /** True during a deletion, too. */
@@ -77,17 +77,17 @@ export class InboxIndex {
   }
 
   start(accountId?: string): IndexStatus {
-    requireAllowed(this.ai.store, "askInbox", accountId, { checkSwitch: false });
+    requireAiAllowed(this.ai.store, "askInbox", accountId, { checkSwitch: false });
     if (this.isBuilding) return this.status();
     this.error = this.source() ? null : "no-embeddings";
-    if (!this.error) inBackground(() => this.runBuild(this.accounts(accountId)));
+    if (!this.error) inBackground(() => this.runBuild(this.includedAccounts(accountId)));
     return this.emitStatus();
   }
 
   private async runBuild(accounts: Account[]): Promise<void> {
-    const build = new IndexBuild(this.ai, this.count(), {
+    const build = new IndexBuild(this.ai, this.measureProgress(), {
       accounts,
-      isIncluded: (accountId) => this.accounts(accountId).length > 0,
+      isIncluded: (accountId) => this.includedAccounts(accountId).length > 0,
       source: () => this.source(),
       onProgress: () => this.emitStatus(),
     });
@@ -155,17 +155,17 @@ export class InboxIndex {
 
   private progress(): IndexProgress {
     if (this.build) return this.build.progress;
-    return this.clearing ? { done: 0, total: 0, bytes: 0 } : this.count();
+    return this.clearing ? { done: 0, total: 0, bytes: 0 } : this.measureProgress();
   }
 
-  private count(): IndexProgress {
+  private measureProgress(): IndexProgress {
     const { embeddings } = this.ai.store;
     const sum = (of: (accountId: string) => number) =>
-      this.accounts().reduce((all, { id }) => all + of(id), 0);
+      this.includedAccounts().reduce((all, { id }) => all + of(id), 0);
     const total = sum((id) => embeddings.countIndexable(id));
     const stored = sum((id) => embeddings.count(id));
     // Mail that was moved to the trash keeps its vector.
-    return { done: Math.min(stored, total), total, bytes: sum((id) => embeddings.bytes(id)) };
+    return { done: Math.min(stored, total), total, bytes: sum((id) => embeddings.estimateBytes(id)) };
   }
 
   /** A model can write answers now. */
@@ -175,7 +175,8 @@ export class InboxIndex {
     if (mode === "local") return this.ai.local?.canChat() ?? false;
     const { currentRouter } = this.ai;
     return (
-      currentRouter.get().describe().provider !== null || (mode === "nuvelo" && currentRouter.token.isUntried)
+      currentRouter.get().describe().provider !== null ||
+      (mode === "nuvelo" && currentRouter.gatewayToken.isUntried)
     );
   }
 
@@ -196,7 +197,7 @@ export class InboxIndex {
     const accountIds = accounts.map(({ id }) => id);
     const { embeddings } = this.ai.store;
     // Some may have been deleted or moved to the trash since.
-    const nearest = await embeddings.nearest(vector, answer.model, accountIds, 2 * count, leastScore);
+    const nearest = await embeddings.findNearest(vector, answer.model, accountIds, 2 * count, leastScore);
     return nearest
       .flatMap(({ messageId, score }) => {
         const message = this.ai.store.getMessage(messageId);
@@ -206,7 +207,7 @@ export class InboxIndex {
   }
 
   /** Whether any messages still lack a vector. */
-  isBehind(accounts: readonly Account[]): boolean {
+  hasUnindexedMail(accounts: readonly Account[]): boolean {
     const { embeddings } = this.ai.store;
     return accounts.some(({ id }) => embeddings.count(id) < embeddings.countIndexable(id));
   }

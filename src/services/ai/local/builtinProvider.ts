@@ -1,5 +1,5 @@
 import type { AiTask } from "../../../common/records/ai";
-import { AiError, codedError } from "../aiError";
+import { AiError, codedAiError } from "../aiError";
 import type { AiCompletion, AiEmbedding, AiProvider, AiRequest, EmbedPurpose } from "../provider";
 import type { ModelLoad } from "./engineProtocol";
 import type { InstalledModels } from "./installedModels";
@@ -42,7 +42,7 @@ export class BuiltinProvider implements AiProvider {
     const { spec, wanted } = this.models.chatFor(task);
     if (!spec) {
       const text = `The AI model for On this PC (${wanted.name}) isn't downloaded yet.`;
-      throw codedError("unavailable", "local-no-model", text);
+      throw codedAiError("unavailable", "local-no-model", text);
     }
     return { id: spec.id, load: await this.models.loadOptionsFor(spec) };
   }

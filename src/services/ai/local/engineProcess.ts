@@ -1,6 +1,6 @@
 import { nowIso } from "../../../core/ids";
 import type { Worker } from "../../../desktop/desktop";
-import { codedError, TooLongError } from "../aiError";
+import { codedAiError, TooLongError } from "../aiError";
 import {
   type EngineBackend,
   type LlmWorkerReply,
@@ -14,7 +14,7 @@ const START_TIMEOUT_MS = 30_000;
 const READY = "ready";
 
 export const engineFailure = (detail: string) =>
-  codedError("unavailable", "local-failed", `The AI engine on this PC stopped: ${detail}`);
+  codedAiError("unavailable", "local-failed", `The AI engine on this PC stopped: ${detail}`);
 
 export type EngineStateReply = Extract<LlmWorkerReply, { type: "state" }>;
 
@@ -35,16 +35,19 @@ export class EngineProcess {
   current: { path: string; since: string } | null = null;
   readonly ready: Promise<void>;
   /** Keyed by the model's file. */
-  readonly loads = new PendingReplies();
+  readonly pendingLoads = new PendingReplies();
   /** Keyed by job id. */
-  private readonly jobs = new PendingReplies();
+  private readonly pendingJobs = new PendingReplies();
   private hasEnded = false;
 
   constructor(
     private readonly worker: Worker,
     private readonly listeners: Listeners,
   ) {
-    this.ready = this.jobs.wait(READY, { ms: START_TIMEOUT_MS, error: engineFailure("it did not start") });
+    this.ready = this.pendingJobs.wait(READY, {
+      ms: START_TIMEOUT_MS,
+      error: engineFailure("it did not start"),
+    });
     // A process that hangs must not keep the next one from being tried.
     this.ready.catch(() => this.end());
     worker.onMessage((reply) => this.onMessage(reply as LlmWorkerReply));
@@ -62,7 +65,7 @@ export class EngineProcess {
   /** Resolves with the job's result; rejects if the job or the process fails. */
   run<T>(job: Extract<LlmWorkerRequest, { type: "complete" | "embed" }>): Promise<T> {
     this.send(job);
-    return this.jobs.wait(job.id);
+    return this.pendingJobs.wait(job.id);
   }
 
   chatModel = (path: string): LoadedModel | undefined =>
@@ -81,16 +84,18 @@ export class EngineProcess {
     if (this.hasEnded) return;
     this.hasEnded = true;
     this.listeners.onEnd(code);
-    for (const replies of [this.loads, this.jobs]) replies.failAll(engineFailure(`exit code ${code}`));
+    for (const replies of [this.pendingLoads, this.pendingJobs])
+      replies.failAll(engineFailure(`exit code ${code}`));
   }
 
   private onMessage(reply: LlmWorkerReply): void {
     if (this.hasEnded) return;
-    if (reply.type === "ready") this.jobs.resolve(READY);
+    if (reply.type === "ready") this.pendingJobs.resolve(READY);
     else if (reply.type === "error") {
       const { id, message } = reply;
-      this.jobs.fail(id, message === TOO_LONG ? new TooLongError() : engineFailure(message));
-    } else if (reply.type === "result" || reply.type === "embedded") this.jobs.resolve(reply.id, reply);
+      this.pendingJobs.fail(id, message === TOO_LONG ? new TooLongError() : engineFailure(message));
+    } else if (reply.type === "result" || reply.type === "embedded")
+      this.pendingJobs.resolve(reply.id, reply);
     else {
       this.loaded = reply.loaded;
       if (reply.type === "state") this.listeners.onState(reply);

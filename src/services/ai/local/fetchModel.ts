@@ -5,7 +5,7 @@ import type { LocalModelSpec } from "./modelCatalog";
 
 const SPEED_MS = 1000;
 
-export interface Progress {
+export interface ModelDownloadProgress {
   /** Bytes of the file downloaded so far. */
   received: number;
   bytesPerSec: number;
@@ -20,7 +20,7 @@ export async function fetchModel(
   path: string,
   { received: have, sizeBytes }: { received: number; sizeBytes: number },
   signal: AbortSignal,
-  onProgress: (progress: Progress) => void,
+  onProgress: (progress: ModelDownloadProgress) => void,
 ): Promise<void> {
   const headers = {
     "user-agent": "Nuvelo-Mail",

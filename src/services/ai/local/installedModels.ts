@@ -30,13 +30,14 @@ export class InstalledModels {
     this.searchModel = catalog.find(({ kind }) => kind === "embed")!;
   }
 
+  /** Chooses the chat model for a task. */
   chatFor(task: AiTask | undefined): ChatModelPick {
     const { settings, downloader } = this.parts;
     return pickChatModel(task, settings(), this.chatModels, downloader.isInstalled);
   }
 
   /** The model that writes letters, or will once it is installed. */
-  get writer(): LocalModelSpec {
+  get writingModel(): LocalModelSpec {
     const isDefault = ({ id }: LocalModelSpec) => id === DEFAULT_CHAT_MODEL;
     return this.chatFor("draft").spec ?? this.chatModels.find(isDefault) ?? this.chatModels[0]!;
   }

@@ -95,7 +95,7 @@ export class LocalAiManager implements LocalAi {
   }
 
   embedder = (): Embed | null => this.installed.embedder();
-  chatSpec = (): LocalModelSpec => this.installed.writer;
+  chatSpec = (): LocalModelSpec => this.installed.writingModel;
 
   engineInfo(): EngineInfo {
     const { state, error, running } = this.engine;

@@ -105,14 +105,14 @@ export class LocalEngine {
       process.markUsed(modelPath);
       return loaded;
     }
-    if (!process.loads.isAwaited(modelPath)) {
+    if (!process.pendingLoads.isAwaited(modelPath)) {
       process.send({ type: "load", ...load });
       this.state = "loading";
       this.error = null;
       this.options.onChange();
     }
     const error = engineFailure("loading the model took too long");
-    return process.loads.wait(modelPath, { ms: this.options.loadTimeoutMs ?? LOAD_TIMEOUT_MS, error });
+    return process.pendingLoads.wait(modelPath, { ms: this.options.loadTimeoutMs ?? LOAD_TIMEOUT_MS, error });
   }
 
   private onState({ state, path, backend, error = "unknown error" }: EngineStateReply): void {
@@ -121,11 +121,11 @@ export class LocalEngine {
     if (state === "running") {
       process.backend = backend;
       process.markUsed(path);
-      process.loads.resolve(path, process.chatModel(path));
+      process.pendingLoads.resolve(path, process.chatModel(path));
       process.send({ type: "stats" });
     }
-    if (state === "error") process.loads.fail(path, engineFailure(error));
-    this.state = state === "running" && process.loads.isAnyAwaited ? "loading" : state;
+    if (state === "error") process.pendingLoads.fail(path, engineFailure(error));
+    this.state = state === "running" && process.pendingLoads.isAnyAwaited ? "loading" : state;
     this.error = state === "error" ? error : null;
     this.options.onChange();
   }

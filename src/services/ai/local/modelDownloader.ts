@@ -3,7 +3,7 @@ import { existsSync, statSync } from "node:fs";
 import { mkdir, open, rename, rm, statfs } from "node:fs/promises";
 import { join } from "node:path";
 import { Refusal } from "../../../common/codedError";
-import { fetchFailure } from "../../../common/errors";
+import { fetchErrorText } from "../../../common/errors";
 import type { ModelDownloadState } from "../../../common/records/localAi";
 import { fetchModel, modelUrl } from "./fetchModel";
 import type { LocalModelSpec } from "./modelCatalog";
@@ -154,7 +154,7 @@ export class ModelDownloader {
     // A pause is not reported as a failure.
     if (stop.signal.aborted && !(error instanceof Refusal)) return;
     const text =
-      error instanceof Refusal ? error.message : `network: ${fetchFailure(error)}`.slice(0, ERROR_LENGTH);
+      error instanceof Refusal ? error.message : `network: ${fetchErrorText(error)}`.slice(0, ERROR_LENGTH);
     this.failures.set(model.id, { ...state, status: "error", bytesPerSec: 0, error: text });
   }
 }

@@ -1,7 +1,7 @@
 import { withoutTrailingSlashes } from "../../../common/hosts";
 import type { AiTask } from "../../../common/records/ai";
 import type { AiLocalSettings } from "../../../common/records/settings";
-import { AiError, codedError } from "../aiError";
+import { AiError, codedAiError } from "../aiError";
 import type { AiCompletion, AiEmbedding, AiProvider, AiRequest, Embed, EmbedPurpose } from "../provider";
 import { OpenAiProvider } from "../providers/openAi";
 import { withJsonTail } from "./jsonTail";
@@ -30,7 +30,7 @@ export class OllamaProvider implements AiProvider {
 
   async complete(request: AiRequest): Promise<AiCompletion> {
     const { model } = pickOllamaModel(request.task, this.settings);
-    if (!model) throw codedError("invalid", "ollama-unavailable", "Pick an Ollama model on the AI page.");
+    if (!model) throw codedAiError("invalid", "ollama-unavailable", "Pick an Ollama model on the AI page.");
     const completion = this.client(model).complete(withJsonTail(request));
     return { ...(await completion.catch((error) => this.fail(error, model))), model };
   }
@@ -63,7 +63,7 @@ export class OllamaProvider implements AiProvider {
     if (!(error instanceof AiError)) throw error;
     const { kind, status, message } = error;
     if (kind === "network" || kind === "unavailable") {
-      throw codedError(
+      throw codedAiError(
         "unavailable",
         "ollama-unavailable",
         `Ollama isn't answering at ${this.settings.ollamaUrl}. Start Ollama, or pick the built-in engine on the AI page.`,
@@ -71,7 +71,7 @@ export class OllamaProvider implements AiProvider {
     }
     if (kind === "invalid" && /model/i.test(message)) {
       const text = `Ollama doesn't have the model "${model}". Pick another one on the AI page.`;
-      throw codedError("invalid", "ollama-unavailable", text, { status });
+      throw codedAiError("invalid", "ollama-unavailable", text, { status });
     }
     throw error;
   }

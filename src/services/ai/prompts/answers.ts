@@ -23,7 +23,7 @@ const texts = (max: number) =>
         .slice(0, max),
     );
 
-/** A list without the entries that can't be read, or that `isUsable` rejects. */
+/** A list without the entries that can't be read, or that `isUnexpired` rejects. */
 const listOf = <S extends z.ZodType>(entry: S, max: number, isUsable: (value: z.output<S>) => boolean) =>
   z
     .array(z.unknown())
@@ -93,6 +93,7 @@ const Label = z.object({
 });
 const Labels = z.object({ labels: z.array(z.unknown()).catch([]) });
 
+/** Reads the labels that a model gave to the messages with these ids. */
 export function parseClassify(text: string, ids: readonly string[]): LabelledMessage[] {
   if (ids.length === 1 && !/[{[]/.test(text)) {
     const word = ONE_WORD.exec(text)?.[0].toLowerCase();
@@ -118,6 +119,7 @@ export function parseClassify(text: string, ids: readonly string[]): LabelledMes
 
 const Answer = z.object({ answer: cleanText, sources: texts(10) });
 
+/** Reads a model's answer to a question about the mailbox. Sources that it made up are dropped. */
 export function parseAsk(text: string, validIds: readonly string[]): z.output<typeof Answer> {
   const { answer, sources } = readAnswer(Answer, text);
   return { answer, sources: [...new Set(sources)].filter((id) => validIds.includes(id)) };

@@ -1,11 +1,11 @@
 import { z } from "zod";
 import type { AiCompletion, AiProvider, AiRequest } from "../provider";
 import {
-  answerTokens,
-  declined,
-  MODEL_LIST,
+  declinedError,
+  MODEL_LIST_OPTIONS,
+  maxAnswerTokens,
   type ProviderConfig,
-  settingsOf,
+  resolveProviderSettings,
   withJsonInstruction,
 } from "./config";
 import { callService, type JsonService, optionalField } from "./transport";
@@ -32,7 +32,7 @@ export class AnthropicProvider implements AiProvider {
   private readonly service: JsonService;
 
   constructor(config: ProviderConfig) {
-    this.settings = settingsOf(config);
+    this.settings = resolveProviderSettings(config);
     const { model, label, baseUrl, apiKey } = this.settings;
     this.model = model;
     this.service = {
@@ -50,7 +50,7 @@ export class AnthropicProvider implements AiProvider {
     const thinks = TAKES_EFFORT.test(model);
     const body = {
       model,
-      max_tokens: answerTokens(request) + (thinks ? THINKING_TOKENS : 0),
+      max_tokens: maxAnswerTokens(request) + (thinks ? THINKING_TOKENS : 0),
       messages: request.messages.map(({ role, content }) => ({ role, content })),
       stream: false,
       ...(system && { system }),
@@ -58,7 +58,7 @@ export class AnthropicProvider implements AiProvider {
     };
     const { timeoutMs } = this.settings;
     const answer = await callService(this.service, "/v1/messages", Answer, { body, timeoutMs });
-    if (answer.stop_reason === "refusal") throw declined();
+    if (answer.stop_reason === "refusal") throw declinedError();
     return {
       text: answer.content.map(({ type, text }) => (type === "text" && text) || "").join(""),
       model: answer.model ?? model,
@@ -71,7 +71,7 @@ export class AnthropicProvider implements AiProvider {
   }
 
   async listModels(): Promise<string[]> {
-    const { data } = await callService(this.service, "/v1/models?limit=100", Models, MODEL_LIST);
+    const { data } = await callService(this.service, "/v1/models?limit=100", Models, MODEL_LIST_OPTIONS);
     return data.map(({ id }) => id).filter((id) => id.startsWith("claude"));
   }
 }

@@ -17,11 +17,18 @@ export interface ProviderConfig {
 
 const CHAT_TIMEOUT_MS = 90_000;
 export const EMBED_TIMEOUT_MS = 60_000;
-export const MODEL_LIST = { timeoutMs: 20_000, retries: 1 };
+export const MODEL_LIST_OPTIONS = { timeoutMs: 20_000, retries: 1 };
 const ANSWER_TOKENS = 2048;
 
 /** The settings that all services share: the address, the models by tier, and the key where one is needed. */
-export function settingsOf({ provider, apiKey = "", model, baseUrl, embedModel, timeoutMs }: ProviderConfig) {
+export function resolveProviderSettings({
+  provider,
+  apiKey = "",
+  model,
+  baseUrl,
+  embedModel,
+  timeoutMs,
+}: ProviderConfig) {
   const info = providerInfo(provider);
   const vendor = provider === "gemini" ? "Gemini" : provider === "anthropic" ? "Anthropic" : "OpenAI";
   if (!apiKey && provider !== "custom") throw new AiError("auth", `${vendor} API key is missing.`);
@@ -40,10 +47,10 @@ export function settingsOf({ provider, apiKey = "", model, baseUrl, embedModel, 
   };
 }
 
-export const answerTokens = ({ maxTokens }: AiRequest) => maxTokens ?? ANSWER_TOKENS;
+export const maxAnswerTokens = ({ maxTokens }: AiRequest) => maxTokens ?? ANSWER_TOKENS;
 
 /** For services that have no JSON mode. */
 export const withJsonInstruction = (system = "") =>
   `${system}\n\nRespond with a single JSON object and nothing else.`.trim();
 
-export const declined = () => new AiError("content", "The model declined this request.");
+export const declinedError = () => new AiError("content", "The model declined this request.");

@@ -7,17 +7,17 @@ import type { AiCall } from "../prompts/features";
 import type { AiCompletion } from "../provider";
 import {
   gatewayError,
-  gatewayUnavailable,
-  inputTooLarge,
+  gatewayUnavailableError,
+  inputTooLargeError,
   isGatewayMissing,
   readRefusal,
 } from "./gatewayErrors";
 import { errorFromResponse, fetchWithRetry, tryParseJson } from "./transport";
 import { trimForCloud } from "./trimForCloud";
 
-const REGISTRATION = { timeoutMs: 15_000, retries: 1 };
+const REGISTRATION_OPTIONS = { timeoutMs: 15_000, retries: 1 };
 const RESPONSE_TIMEOUT_MS = 90_000;
-const HEALTH = { timeoutMs: 10_000, retries: 0 };
+const HEALTH_OPTIONS = { timeoutMs: 10_000, retries: 0 };
 const WAIT_MAX_MS = 3000;
 const RETRY_CODES = ["rate_limited", "upstream_unavailable"];
 
@@ -37,16 +37,16 @@ const postJson = (body: unknown, token?: string): RequestInit => ({
 /** Registers this installation with the maker's gateway and returns its token. */
 export async function registerAiInstall(baseUrl: string, installId: string): Promise<string> {
   const url = `${withoutTrailingSlashes(baseUrl)}/v1/installs`;
-  const response = await fetchWithRetry(url, postJson({ installId }), REGISTRATION).catch(() => {
-    throw gatewayUnavailable();
+  const response = await fetchWithRetry(url, postJson({ installId }), REGISTRATION_OPTIONS).catch(() => {
+    throw gatewayUnavailableError();
   });
   if (!response.ok) {
     const error = await errorFromResponse(response, "Kestro Vandu AI");
-    throw isGatewayMissing(response.status, error.message) ? gatewayUnavailable(response.status) : error;
+    throw isGatewayMissing(response.status, error.message) ? gatewayUnavailableError(response.status) : error;
   }
   const answer = Token.safeParse(tryParseJson(await readText(response)));
   // A web page at the service's address means that the service is unavailable.
-  if (!answer.success) throw gatewayUnavailable(response.status);
+  if (!answer.success) throw gatewayUnavailableError(response.status);
   return answer.data.token;
 }
 
@@ -64,10 +64,10 @@ export class NuveloGateway {
   async completeFeature({ feature, input, tier, mustNotShorten }: AiCall): Promise<AiCompletion> {
     const trimmed = trimForCloud(input);
     const isPartial = trimmed !== input;
-    if (mustNotShorten && isPartial) throw inputTooLarge();
+    if (mustNotShorten && isPartial) throw inputTooLargeError();
     const response = await this.post("/v1/complete", { feature, input: trimmed, tier });
     const answer = Answer.safeParse(tryParseJson(await readText(response).catch(() => "")));
-    if (!answer.success) throw gatewayUnavailable(response.status);
+    if (!answer.success) throw gatewayUnavailableError(response.status);
     const { text, model = this.model, usage = { inputTokens: 0, outputTokens: 0 } } = answer.data;
     return { text, model, usage, isPartial };
   }
@@ -85,7 +85,7 @@ export class NuveloGateway {
       }).catch(() => null);
       if (response?.ok) return response;
       if (!response) {
-        if (isLast) throw gatewayUnavailable();
+        if (isLast) throw gatewayUnavailableError();
         await sleep(500, undefined, { ref: false });
         continue;
       }
@@ -135,7 +135,7 @@ const UNREACHABLE: CloudStatus = {
 /** The gateway's health. Needs no token and never throws. */
 export async function gatewayHealth(baseUrl: string): Promise<CloudStatus> {
   try {
-    const response = await fetchWithRetry(`${withoutTrailingSlashes(baseUrl)}/healthz`, {}, HEALTH);
+    const response = await fetchWithRetry(`${withoutTrailingSlashes(baseUrl)}/healthz`, {}, HEALTH_OPTIONS);
     const text = await readText(response);
     const answer = Health.safeParse(tryParseJson(text));
     if (!response.ok || !answer.success) return UNREACHABLE;

@@ -1,4 +1,4 @@
-import { AiError, codedError } from "../aiError";
+import { AiError, codedAiError } from "../aiError";
 import { kindForStatus, tryParseJson } from "./transport";
 
 const NAME = "Kestro Vandu AI";
@@ -14,16 +14,16 @@ interface Refusal {
   retryAfterMs: number | undefined;
 }
 
-export const gatewayUnavailable = (status?: number): AiError =>
-  codedError(
+export const gatewayUnavailableError = (status?: number): AiError =>
+  codedAiError(
     "unavailable",
     "nuvelo-unavailable",
     "Kestro Vandu Cloud isn't available yet. Use On this PC or your own key.",
     { status },
   );
 
-export const inputTooLarge = (status?: number): AiError =>
-  codedError(
+export const inputTooLargeError = (status?: number): AiError =>
+  codedAiError(
     "invalid",
     "nuvelo-too-large",
     `This is too long for Kestro Vandu Cloud. Try a shorter selection, or ${OTHERS}`,
@@ -54,23 +54,23 @@ export function gatewayError(status: number, { code, text, scope, retryAfterMs }
   switch (code) {
     case "not_configured":
     case "upstream_auth":
-      return gatewayUnavailable(status);
+      return gatewayUnavailableError(status);
     case "daily_limit":
       return scope === "service"
-        ? codedError(
+        ? codedAiError(
             "entitlement",
             "nuvelo-limit-service",
             `Kestro Vandu Cloud has reached its daily limit, which all users share. Try again tomorrow, or ${OTHERS}`,
             details,
           )
-        : codedError(
+        : codedAiError(
             "entitlement",
             "nuvelo-limit",
             `You've used today's free Kestro Vandu Cloud requests. Try again tomorrow, or ${OTHERS}`,
             details,
           );
     case "monthly_limit":
-      return codedError(
+      return codedAiError(
         "entitlement",
         "nuvelo-limit-month",
         "You've used this month's Kestro Vandu Cloud requests. Use On this PC or your own key.",
@@ -78,21 +78,21 @@ export function gatewayError(status: number, { code, text, scope, retryAfterMs }
       );
     case "rate_limited":
     case "upstream_unavailable":
-      return codedError(
+      return codedAiError(
         "unavailable",
         "nuvelo-busy",
         `Kestro Vandu Cloud is busy right now. Try again in a minute, or ${OTHERS}`,
         details,
       );
     case "input_too_large":
-      return inputTooLarge(status);
+      return inputTooLargeError(status);
     case "embeddings_unavailable":
       return new AiError("invalid", `${NAME}: embeddings not available`, { status });
     case "content_refused":
       return new AiError("content", `${NAME} declined this request${text && `: ${text}`}`, { status });
   }
   if (status === 429 && /quota/i.test(text)) return new AiError("entitlement", `${NAME}: ${text}`, details);
-  if (isGatewayMissing(status, `${code} ${text}`)) return gatewayUnavailable(status);
+  if (isGatewayMissing(status, `${code} ${text}`)) return gatewayUnavailableError(status);
   const reason = `${status} ${text || code || "error"}`.replace(/\s+/g, " ").trim();
   return new AiError(kindForStatus(status), `${NAME}: ${reason}`, details);
 }

@@ -2,7 +2,13 @@ import { z } from "zod";
 import { AiError } from "../aiError";
 import type { AiCompletion, AiEmbedding, AiProvider, AiRequest } from "../provider";
 import { estimateTokens } from "../tokens";
-import { answerTokens, EMBED_TIMEOUT_MS, MODEL_LIST, type ProviderConfig, settingsOf } from "./config";
+import {
+  EMBED_TIMEOUT_MS,
+  MODEL_LIST_OPTIONS,
+  maxAnswerTokens,
+  type ProviderConfig,
+  resolveProviderSettings,
+} from "./config";
 import { callService, type JsonService, optionalField } from "./transport";
 
 /** All current models think before they answer; thinking can only be reduced, not turned off. */
@@ -54,7 +60,7 @@ export class GeminiProvider implements AiProvider {
   private readonly service: JsonService;
 
   constructor(config: ProviderConfig) {
-    this.settings = settingsOf(config);
+    this.settings = resolveProviderSettings(config);
     const { model, label, baseUrl, apiKey } = this.settings;
     this.model = model;
     this.service = { label, baseUrl, headers: { "x-goog-api-key": apiKey } };
@@ -71,7 +77,7 @@ export class GeminiProvider implements AiProvider {
     const body = {
       contents,
       generationConfig: {
-        maxOutputTokens: answerTokens(request) + THINKING_TOKENS,
+        maxOutputTokens: maxAnswerTokens(request) + THINKING_TOKENS,
         thinkingConfig: littleThinking(model),
         ...(request.json && { responseMimeType: "application/json" }),
       },
@@ -116,7 +122,12 @@ export class GeminiProvider implements AiProvider {
   }
 
   async listModels(): Promise<string[]> {
-    const { models } = await callService(this.service, "/v1beta/models?pageSize=200", Models, MODEL_LIST);
+    const { models } = await callService(
+      this.service,
+      "/v1beta/models?pageSize=200",
+      Models,
+      MODEL_LIST_OPTIONS,
+    );
     return models
       .filter(({ supportedGenerationMethods }) => supportedGenerationMethods.includes("generateContent"))
       .map(({ name }) => name.replace(/^models\//, ""))

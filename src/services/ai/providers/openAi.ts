@@ -3,12 +3,12 @@ import { AiError } from "../aiError";
 import type { AiCompletion, AiEmbedding, AiProvider, AiRequest } from "../provider";
 import { estimateTokens } from "../tokens";
 import {
-  answerTokens,
-  declined,
+  declinedError,
   EMBED_TIMEOUT_MS,
-  MODEL_LIST,
+  MODEL_LIST_OPTIONS,
+  maxAnswerTokens,
   type ProviderConfig,
-  settingsOf,
+  resolveProviderSettings,
   withJsonInstruction,
 } from "./config";
 import { callService, type JsonService, optionalField } from "./transport";
@@ -53,7 +53,7 @@ export class OpenAiProvider implements AiProvider {
   private readonly isOfficial: boolean;
 
   constructor(private readonly config: ProviderConfig) {
-    this.settings = settingsOf(config);
+    this.settings = resolveProviderSettings(config);
     const { model, label, baseUrl, apiKey } = this.settings;
     this.id = config.provider === "custom" ? ("custom" as const) : ("openai" as const);
     this.model = model;
@@ -77,7 +77,7 @@ export class OpenAiProvider implements AiProvider {
     const options = { body, timeoutMs: this.settings.timeoutMs, signal: request.signal };
     const answer = await callService(this.service, "/chat/completions", Answer, options);
     const [choice] = answer.choices;
-    if (choice?.message.refusal) throw declined();
+    if (choice?.message.refusal) throw declinedError();
     if (choice?.finish_reason === "content_filter") {
       throw new AiError("content", "The request was blocked by the provider's content filter.");
     }
@@ -94,7 +94,7 @@ export class OpenAiProvider implements AiProvider {
   }
 
   private limits(model: string, request: AiRequest): Record<string, unknown> {
-    const tokens = answerTokens(request);
+    const tokens = maxAnswerTokens(request);
     if (!this.isOfficial) {
       return this.config.noThinking
         ? { max_tokens: tokens, reasoning_effort: "none" }
@@ -128,7 +128,7 @@ export class OpenAiProvider implements AiProvider {
   }
 
   async listModels(): Promise<string[]> {
-    const { data, models } = await callService(this.service, "/models", Models, MODEL_LIST);
+    const { data, models } = await callService(this.service, "/models", Models, MODEL_LIST_OPTIONS);
     const ids = [...(data ?? []).map(({ id }) => id), ...(models ?? []).map(({ id, name }) => id ?? name)];
     return [...new Set(ids)]
       .filter((id): id is string => Boolean(id))

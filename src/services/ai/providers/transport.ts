@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { z } from "zod";
-import { fetchFailure } from "../../../common/errors";
+import { fetchErrorText } from "../../../common/errors";
 import { withoutTrailingSlashes } from "../../../common/hosts";
 import { readText } from "../../../core/readResponse";
 import { AiError, type AiErrorKind } from "../aiError";
@@ -75,7 +75,7 @@ function networkError(error: unknown): AiError {
   if (/timeout/i.test((error as Error).message)) {
     return new AiError("network", "The AI provider did not answer in time.");
   }
-  return new AiError("network", `Network error: ${fetchFailure(error)}`);
+  return new AiError("network", `Network error: ${fetchErrorText(error)}`);
 }
 
 export function kindForStatus(status: number): AiErrorKind {

@@ -107,7 +107,7 @@ export class CardDavClient {
   async listBooks(
     url: string,
     depth: "0" | "1" = "1",
-    { withMarks: withSyncState = true } = {},
+    { withSyncState = true } = {},
   ): Promise<AddressBookInfo[]> {
     const marks = withSyncState ? "<d:displayname/><cs:getctag/><d:sync-token/>" : "";
     const props = `<d:resourcetype/>${marks}<d:supported-report-set/>`;

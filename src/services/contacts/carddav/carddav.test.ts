@@ -2,7 +2,7 @@ import { afterEach, describe, expect, test, vi } from "vitest";
 import { CardDavClient } from "./cardDavClient";
 import { DavConnection } from "./davConnection";
 import { parseMultistatus } from "./multistatus";
-import { cardDavEndpoints, carddavSrv, parentDomain } from "./startAddresses";
+import { carddavSrv, findCardDavEndpoints, parentDomain } from "./startAddresses";
 import { parseXml, textOf } from "./xml";
 
 const dns = vi.hoisted(() => ({ resolveSrv: vi.fn(), resolveTxt: vi.fn() }));
@@ -47,13 +47,17 @@ describe("finding address books", () => {
 
   test("the user's own address first, then the provider's; without one, the domain's too", async () => {
     dns.resolveSrv.mockResolvedValue([]);
-    const given = await cardDavEndpoints("a@firm.example", "imap.mail.me.com", "https://dav.firm.example");
+    const given = await findCardDavEndpoints(
+      "a@firm.example",
+      "imap.mail.me.com",
+      "https://dav.firm.example",
+    );
     expect(given.candidates).toEqual([
       "https://dav.firm.example/.well-known/carddav",
       "https://dav.firm.example/",
       "https://contacts.icloud.com/",
     ]);
-    expect((await cardDavEndpoints("a@firm.example", "imap.host.example")).candidates).toEqual([
+    expect((await findCardDavEndpoints("a@firm.example", "imap.host.example")).candidates).toEqual([
       "https://firm.example/.well-known/carddav",
       "https://host.example/.well-known/carddav",
       "https://imap.host.example/.well-known/carddav",
@@ -68,7 +72,7 @@ describe("finding address books", () => {
   ])("the hosts that get the password, with mail at %s and the address %s", async (imap, given, wanted) => {
     dns.resolveSrv.mockResolvedValue([srv("srv.firm.example", 0, 0)]);
     dns.resolveTxt.mockResolvedValue([]);
-    const { trusts } = await cardDavEndpoints("a@firm.example", imap, given);
+    const { trusts } = await findCardDavEndpoints("a@firm.example", imap, given);
     const hosts = ["", "www.", "imap.", "dav.", "srv."].map((name) => `${name}firm.example`);
     expect([...hosts, "books.host.example", "p01-contacts.icloud.com", "127.0.0.1"].filter(trusts)).toEqual(
       wanted,

@@ -103,7 +103,7 @@ export class DavConnection {
   }
 
   private async send(method: string, address: URL, body?: string, depth?: string): Promise<Response> {
-    const { fetch: requestMultistatus = fetch, timeoutMs = 30_000, signal } = this.options;
+    const { fetch: fetchUrl = fetch, timeoutMs = 30_000, signal } = this.options;
     const { hostname, href } = address;
     if (!isSecureUrl(address)) throw new Error("CardDAV needs an HTTPS server");
     const isTrusted = this.options.trusts(hostname);
@@ -113,7 +113,7 @@ export class DavConnection {
     const timeout = new AbortController();
     const timer = setTimeout(() => timeout.abort(), timeoutMs);
     try {
-      return await requestMultistatus(href, {
+      return await fetchUrl(href, {
         method,
         headers: {
           "user-agent": "NuveloMail-CardDAV/1",

@@ -36,7 +36,7 @@ export function carddavUnsupported(email: string, imapHost = ""): "google" | "mi
 }
 
 /** Where to look for an account's address books, and which hosts may get its password. */
-export interface CardDavPlaces {
+export interface CardDavEndpoints {
   /** The likeliest first. */
   candidates: string[];
   trusts(hostname: string): boolean;
@@ -47,11 +47,11 @@ export interface CardDavPlaces {
  * in the mail domain's SRV records. Any other candidate is a guess: a domain's web site is often run by another company
  * than its mail.
  */
-export async function cardDavEndpoints(
+export async function findCardDavEndpoints(
   email: string,
   imapHost = "",
   serverUrl: string | null = null,
-): Promise<CardDavPlaces> {
+): Promise<CardDavEndpoints> {
   const domain = domainOfEmail(email);
   const host = imapHost.toLowerCase();
   const entered = enteredUrls(serverUrl);

@@ -11,16 +11,16 @@ export interface CloudSyncResult<State = GoogleSyncState | GraphSyncState> {
 }
 
 /** One collection as far as it was read. */
-export interface Listing {
+export interface CollectionListing {
   upserts: ContactInput[];
   deletes: string[];
   photos: [ContactInput, address: string][];
   isWhole: boolean;
   /** Lets the next run fetch only the changes. */
-  next?: string;
+  nextSyncToken?: string;
 }
 
-export const emptyListing = (isWhole: boolean): Listing => ({
+export const emptyListing = (isWhole: boolean): CollectionListing => ({
   upserts: [],
   deletes: [],
   photos: [],

@@ -1,7 +1,7 @@
 import { cleanName, uniqueEmails } from "../../../common/addresses";
 import type { ContactInput, GoogleSyncState } from "../../../common/records/contacts";
 import { ContactsApiError, ContactsScopeError } from "../failures";
-import { type CloudSyncResult, emptyListing, type Listing } from "./cloudSync";
+import { type CloudSyncResult, type CollectionListing, emptyListing } from "./cloudSync";
 import {
   asObject,
   asObjects,
@@ -47,13 +47,13 @@ export class GooglePeopleClient {
       deletes: [...connections.deletes, ...other.deletes],
       fullCollections: [...(connections.isWhole ? ["connections"] : []), ...(other.isWhole ? ["other"] : [])],
       state: {
-        ...(connections.next && { connectionsToken: connections.next }),
-        ...(other.next && { otherToken: other.next }),
+        ...(connections.nextSyncToken && { connectionsToken: connections.nextSyncToken }),
+        ...(other.nextSyncToken && { otherToken: other.nextSyncToken }),
       },
     };
   }
 
-  private async list(collection: Collection, token: string, syncToken?: string): Promise<Listing> {
+  private async list(collection: Collection, token: string, syncToken?: string): Promise<CollectionListing> {
     const { path, list } = COLLECTIONS[collection];
     const found = emptyListing(false);
     const start =
@@ -65,7 +65,7 @@ export class GooglePeopleClient {
       if (syncToken && isExpired(status, body)) return this.list(collection, token);
       if (status !== 200) throw refusal(collection, status, body);
       for (const person of asObjects(body[list])) addPerson(found, person, collection);
-      found.next = asText(body.nextSyncToken) || found.next;
+      found.nextSyncToken = asText(body.nextSyncToken) || found.nextSyncToken;
       const next = asText(body.nextPageToken);
       if (!next) return { ...found, isWhole: !syncToken };
       url = `${start}&pageToken=${encodeURIComponent(next)}`;
@@ -89,7 +89,7 @@ function refusal(collection: Collection, status: number, body: Json): Error {
   );
 }
 
-function addPerson(found: Listing, person: Json, collection: Collection): void {
+function addPerson(found: CollectionListing, person: Json, collection: Collection): void {
   if (asObject(person.metadata).deleted === true) {
     const id = asText(person.resourceName);
     if (id) found.deletes.push(id);

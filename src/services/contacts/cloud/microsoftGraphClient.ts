@@ -1,7 +1,7 @@
 import { cleanName, uniqueEmails } from "../../../common/addresses";
 import type { ContactInput, GraphSyncState } from "../../../common/records/contacts";
 import { ContactsApiError, ContactsScopeError } from "../failures";
-import { type CloudSyncResult, emptyListing, type Listing } from "./cloudSync";
+import { type CloudSyncResult, type CollectionListing, emptyListing } from "./cloudSync";
 import {
   asObject,
   asObjects,
@@ -40,11 +40,11 @@ export class MicrosoftGraphClient {
       upserts: [...contacts.upserts, ...people.upserts],
       deletes: contacts.deletes,
       fullCollections: [...(contacts.isWhole ? ["contacts"] : []), ...(people.isWhole ? ["people"] : [])],
-      state: { ...(contacts.next && { contactsDelta: contacts.next }) },
+      state: { ...(contacts.nextSyncToken && { contactsDelta: contacts.nextSyncToken }) },
     };
   }
 
-  private async listContacts(token: string, delta?: string): Promise<Listing | null> {
+  private async listContacts(token: string, delta?: string): Promise<CollectionListing | null> {
     const { options } = this;
     const base = options.base ?? BASE;
     const found = emptyListing(false);
@@ -67,14 +67,14 @@ export class MicrosoftGraphClient {
         found.upserts.push(contact);
         found.photos.push([contact, `${base}/me/contacts/${encodeURIComponent(id)}/photo/$value`]);
       }
-      found.next = asText(body["@odata.deltaLink"]) || found.next;
+      found.nextSyncToken = asText(body["@odata.deltaLink"]) || found.nextSyncToken;
       url = asText(body["@odata.nextLink"]);
       if (!url) return { ...found, isWhole: !delta };
     }
     return found;
   }
 
-  private async listPeople(token: string): Promise<Listing> {
+  private async listPeople(token: string): Promise<CollectionListing> {
     const found = emptyListing(true);
     let url = (this.options.base ?? BASE) + PEOPLE;
     for (let page = 0; url && page < PEOPLE_PAGES; page++) {

@@ -31,7 +31,7 @@ export const phonesOf = (values: readonly string[]): string[] => [
   ...new Set(values.map((value) => value.trim()).filter((value) => value)),
 ];
 
-const limited = ({ signal }: Requester) =>
+const requestSignal = ({ signal }: Requester) =>
   AbortSignal.any([AbortSignal.timeout(RESPONSE_TIMEOUT_MS), ...(signal ? [signal] : [])]);
 
 export async function getJson(
@@ -43,7 +43,7 @@ export async function getJson(
   const { fetch: ask = fetch } = requester;
   const response = await ask(url, {
     headers: { authorization: `Bearer ${token}`, accept: "application/json", ...extraHeaders },
-    signal: limited(requester),
+    signal: requestSignal(requester),
   });
   return { status: response.status, body: asObject(await readJson(response)) };
 }
@@ -54,7 +54,7 @@ export async function fetchPhoto(requester: Requester, url: string, token?: stri
   try {
     const response = await ask(url, {
       ...(token && { headers: { authorization: `Bearer ${token}` } }),
-      signal: limited(requester),
+      signal: requestSignal(requester),
     });
     const type = (response.headers.get("content-type") ?? "").split(";")[0]!.trim().toLowerCase();
     if (response.status !== 200 || !PHOTO_TYPES.includes(type)) return null;

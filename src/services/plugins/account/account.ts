@@ -6,7 +6,7 @@ import { readJson } from "../../../core/readResponse";
 import type { SecretStore } from "../../../core/secrets/secretStore";
 import type { Desktop, SignInResult } from "../../../desktop/desktop";
 import type { IdentityService, SignInRequest } from "../api/signIn";
-import { AccountTokens, tokenResponse } from "./tokens";
+import { AccountTokens, tokenResponseSchema } from "./tokens";
 
 const PARTITION = "persist:nuvelo-account";
 /** Never loaded: the window closes when it is redirected here. */
@@ -116,7 +116,7 @@ export class PluginAccount implements IdentityService {
       const response = await this.send(method, path, body, token);
       if (isBlockedResponse(response)) throw this.markBlocked();
       if (response.status !== 401) return response;
-      if (!isLastTry) this.tokens.dropCurrent();
+      if (!isLastTry) this.tokens.dropAccessToken();
     }
     this.forget();
     this.options.onChange();
@@ -181,8 +181,8 @@ export class PluginAccount implements IdentityService {
 
   /** Null when the user isn't signed in, or no longer is. */
   private accessToken(): Promise<string | null> {
-    const { current } = this.tokens;
-    if (current) return Promise.resolve(current);
+    const { accessToken } = this.tokens;
+    if (accessToken) return Promise.resolve(accessToken);
     this.refreshing ??= this.refresh().finally(() => {
       this.refreshing = null;
     });
@@ -212,7 +212,7 @@ export class PluginAccount implements IdentityService {
     const response = await this.send("POST", "/v1/auth/token", body);
     if (isBlockedResponse(response)) throw this.markBlocked();
     if (response.status === 503) throw new Refusal("unavailable");
-    const { success, data } = tokenResponse.safeParse(response.json);
+    const { success, data } = tokenResponseSchema.safeParse(response.json);
     if (!success || response.status < 200 || response.status > 299) {
       throw new Refusal(response.status === 400 ? "expired" : "sign-in-failed");
     }

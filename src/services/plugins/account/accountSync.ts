@@ -2,8 +2,8 @@ import { Refusal } from "../../../common/codedError";
 import type {
   PluginAccountState,
   PluginRecord,
+  PluginRestoreResult,
   RestoreConsent,
-  RestoreResult,
 } from "../../../common/records/plugins";
 import { nowIso } from "../../../core/ids";
 import type { MailDb } from "../../../core/mailDb";
@@ -95,13 +95,13 @@ export class AccountSync {
     return this.running;
   }
 
-  async restore(given: RestoreConsent[]): Promise<RestoreResult> {
+  async restore(given: RestoreConsent[]): Promise<PluginRestoreResult> {
     const { account, installed } = this.services;
     account.requireSignedIn();
     const consents = parseRestoreConsent(given);
     if (consents.length === 0) throw new Refusal("consent-required");
     const records = await this.remote.list();
-    const result: RestoreResult = { restored: [], failed: [] };
+    const result: PluginRestoreResult = { restored: [], failed: [] };
     for (const consent of consents) {
       const { id } = consent;
       try {
@@ -146,11 +146,11 @@ export class AccountSync {
       const plan = planSync({
         remote: await this.remote.list(),
         installed: installed.list(),
-        marks: this.marks.marks,
-        dirty: this.marks.dirty,
-        dismissed: this.marks.dismissed,
+        marks: this.marks.markById,
+        dirty: this.marks.dirtyIds,
+        dismissed: this.marks.dismissedOffers,
         catalogue: catalogue.entries,
-        isWithdrawn: (plugin) => killSwitch.reasonFor(plugin) !== null,
+        isWithdrawn: (plugin) => killSwitch.getWithdrawalReason(plugin) !== null,
         appVersion,
       });
       for (const record of plan.apply) this.apply(record);

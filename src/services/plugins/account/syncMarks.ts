@@ -12,22 +12,22 @@ export class SyncMarks {
 
   constructor(private readonly store: MailDb) {}
 
-  get marks(): Record<string, string> {
+  get markById(): Record<string, string> {
     return this.store.getKv<Record<string, string>>(MARKS, {});
   }
 
   setMark(id: string, time: string | null): void {
-    const { [id]: _, ...others } = this.marks;
+    const { [id]: _, ...others } = this.markById;
     this.store.setKv(MARKS, time === null ? others : { ...others, [id]: time });
   }
 
-  get dirty(): string[] {
+  get dirtyIds(): string[] {
     return this.store.getKv<string[]>(DIRTY, []);
   }
 
   markDirty(id: string): void {
     this.changes.set(id, this.changeCount(id) + 1);
-    this.store.setKv(DIRTY, [...new Set([...this.dirty, id])]);
+    this.store.setKv(DIRTY, [...new Set([...this.dirtyIds, id])]);
   }
 
   changeCount(id: string): number {
@@ -35,15 +35,15 @@ export class SyncMarks {
   }
 
   clearDirty(id: string): void {
-    const others = this.dirty.filter((dirty) => dirty !== id);
+    const others = this.dirtyIds.filter((dirty) => dirty !== id);
     this.store.setKv(DIRTY, others);
   }
 
-  get dismissed(): string[] {
+  get dismissedOffers(): string[] {
     return this.store.getKv<string[]>(DISMISSED, []);
   }
 
   dismiss(offers: readonly string[]): void {
-    this.store.setKv(DISMISSED, [...this.dismissed, ...offers].slice(-DISMISSED_MAX));
+    this.store.setKv(DISMISSED, [...this.dismissedOffers, ...offers].slice(-DISMISSED_MAX));
   }
 }

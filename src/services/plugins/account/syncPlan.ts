@@ -52,8 +52,11 @@ interface SyncInput {
 }
 
 interface SyncPlan {
+  /** The account's records to apply to the plug-ins on this computer. */
   apply: SyncedPluginRecord[];
+  /** The installed plug-ins whose state has to be sent to the account. */
   push: PluginRecord[];
+  /** The account's plug-ins that could be installed here. */
   restore: RestoreOffer[];
 }
 

@@ -9,7 +9,7 @@ const PROFILE = "plugins.account.profile";
 const SPARE_SECONDS = 30;
 const USUAL_SECONDS = 900;
 
-export const tokenResponse = z.object({
+export const tokenResponseSchema = z.object({
   access_token: z.string().min(1),
   refresh_token: z.string().min(1),
   expires_in: z.coerce.number().catch(0),
@@ -32,7 +32,7 @@ export class AccountTokens {
   ) {}
 
   /** Throws when the secret store refuses; then nothing has been stored. */
-  save({ access_token, refresh_token, expires_in, account }: z.output<typeof tokenResponse>): void {
+  save({ access_token, refresh_token, expires_in, account }: z.output<typeof tokenResponseSchema>): void {
     this.secrets.set(REFRESH_SECRET, refresh_token);
     this.store.setKv(PROFILE, account);
     const seconds = Math.max(SPARE_SECONDS, expires_in || USUAL_SECONDS) - SPARE_SECONDS;
@@ -46,11 +46,11 @@ export class AccountTokens {
     this.store.setKv(PROFILE, null);
   }
 
-  get current(): string | null {
+  get accessToken(): string | null {
     return this.access && this.access.until > Date.now() ? this.access.token : null;
   }
 
-  dropCurrent(): void {
+  dropAccessToken(): void {
     this.access = null;
   }
 

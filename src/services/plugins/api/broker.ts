@@ -1,8 +1,8 @@
 import {
+  type BrokerResult,
   isRpcMessage,
   RPC_ERRORS,
   RPC_PROTOCOL,
-  type RpcAnswer,
   type RpcError,
 } from "../../../common/plugins/messages";
 import { expandGrants } from "../../../common/plugins/permissions";
@@ -22,8 +22,8 @@ export class Broker {
   }
 
   /** Never rejects: every outcome is returned as an answer. */
-  async answer(request: unknown, caller: Caller): Promise<RpcAnswer> {
-    const id = idOf(request);
+  async answer(request: unknown, caller: Caller): Promise<BrokerResult> {
+    const id = requestIdOf(request);
     try {
       const value = await this.call(request, caller);
       if (value instanceof WindowWork) {
@@ -53,11 +53,11 @@ export class Broker {
   }
 }
 
-export const errorAnswer = (id: string, error: RpcError): RpcAnswer => ({
+export const errorAnswer = (id: string, error: RpcError): BrokerResult => ({
   response: { ...response(id), error },
 });
 
-export function idOf(request: unknown): string {
+export function requestIdOf(request: unknown): string {
   const id = (request as { id?: unknown } | null | undefined)?.id;
   return typeof id === "string" ? id : "";
 }

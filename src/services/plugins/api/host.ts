@@ -49,8 +49,8 @@ export function hostMethods({ info, reportError, testServers }: HostServices): H
       if (!METHODS.includes(params.method)) throw invalid("unsupported method");
       const headers = allowedHeaders(params.headers);
       const body = await bodyOf(params, headers);
-      const target = testServers ? testAddress(url, testServers) : url.href;
-      return exchange(target, { method: params.method, headers, body }, params.timeoutMs);
+      const target = testServers ? testServerUrl(url, testServers) : url.href;
+      return sendRequest(target, { method: params.method, headers, body }, params.timeoutMs);
     }),
 
     "host.reportError": method(
@@ -84,7 +84,7 @@ async function bodyOf(
 }
 
 /** Makes one request. Redirects are left to the plug-in: they could lead to a host that it may not reach. */
-async function exchange(address: string, init: RequestInit, timeoutMs: number) {
+async function sendRequest(address: string, init: RequestInit, timeoutMs: number) {
   const limit = AbortSignal.timeout(timeoutMs);
   try {
     const response = await fetch(address, { ...init, redirect: "manual", signal: limit });
@@ -98,7 +98,7 @@ async function exchange(address: string, init: RequestInit, timeoutMs: number) {
   }
 }
 
-function testAddress(url: URL, servers: Record<string, string>): string {
+function testServerUrl(url: URL, servers: Record<string, string>): string {
   const base = servers[url.host] ?? servers[url.hostname];
   if (!base) throw notAvailable("network error");
   return base.replace(/\/+$/, "") + url.pathname + url.search;

@@ -6,7 +6,7 @@ import type { MailDb } from "../../../core/mailDb";
 import type { EngineContext } from "../../../engine/context";
 import { loadMessageContent, ReceivedFiles } from "../../../engine/mail/content";
 import { toBase64 } from "../base64";
-import { fullMessage, messageMeta } from "../mailView";
+import { pluginMessage, pluginMessageMeta } from "../mailView";
 import type { DesktopActions } from "./desktopActions";
 import { denied, type HostMethods, invalid, method, noContext, notAvailable, runInWindow } from "./method";
 import { anyParameters, anything, clampedInteger, noParameters, parameters, text } from "./parameters";
@@ -15,7 +15,7 @@ import { parseListUnsubscribe, unsubscribeByPost } from "./unsubscribe";
 const READ_ATTACHMENT_MAX = 25 * 1024 * 1024;
 const THREAD_MAX = 100;
 /** When we filter the rows ourselves, we must read more than we return. */
-const SEARCHED_ROWS = 500;
+const SEARCHED_ROWS_MAX = 500;
 
 const givenText = z.string().optional().catch(undefined);
 const messageQuery = anyParameters({
@@ -39,7 +39,7 @@ export function mailMethods(
 
   async function read(id: string | null): Promise<PluginMessage | null> {
     const message = id ? store.getMessage(id) : null;
-    return message && fullMessage(store, message, await loadMessageContent(context, message.id));
+    return message && pluginMessage(store, message, await loadMessageContent(context, message.id));
   }
 
   return {
@@ -108,15 +108,15 @@ export function mailMethods(
   };
 }
 
-function listMessages(store: MailDb, query: MessageListQuery, readsContent: boolean): PluginMessageMeta[] {
+function listMessages(store: MailDb, query: MessageListQuery, canReadContent: boolean): PluginMessageMeta[] {
   const { limit, accountId, threadId } = query;
   // Each hit would reveal a word of the decrypted text.
   const mayFind = ({ id }: MessageSummary) =>
-    readsContent || !query.query?.trim() || !store.arrivedEncrypted(id);
+    canReadContent || !query.query?.trim() || !store.hasArrivedEncrypted(id);
   const rows = threadId
     ? conversation(store, threadId, accountId).slice(-Math.min(limit, THREAD_MAX))
-    : matching(store, query).filter(mayFind).slice(0, limit);
-  return rows.map((message) => messageMeta(store, message));
+    : findMatching(store, query).filter(mayFind).slice(0, limit);
+  return rows.map((message) => pluginMessageMeta(store, message));
 }
 
 /** Oldest first. */
@@ -128,10 +128,10 @@ function conversation(store: MailDb, threadId: string, accountId?: string): Mess
 }
 
 /** Newest first. */
-function matching(store: MailDb, { limit, accountId, from = "", since = "", query }: MessageListQuery) {
+function findMatching(store: MailDb, { limit, accountId, from = "", since = "", query }: MessageListQuery) {
   const rows = query?.trim()
-    ? store.search(query, { accountId, limit: SEARCHED_ROWS })
-    : store.listMessages({ accountId, limit: from || since ? SEARCHED_ROWS : limit });
+    ? store.search(query, { accountId, limit: SEARCHED_ROWS_MAX })
+    : store.listMessages({ accountId, limit: from || since ? SEARCHED_ROWS_MAX : limit });
   const sender = from.toLowerCase();
   return rows.filter(
     (message) =>

@@ -33,7 +33,7 @@ export interface SignInRequest {
 export function signInMethods(desktop: Pick<Desktop, "openSignIn">, identity: IdentityService): HostMethods {
   const open = new Set<string>();
 
-  async function oneAtATime({ id }: PluginRecord, signIn: () => Promise<SignInResult>) {
+  async function runOneAtATime({ id }: PluginRecord, signIn: () => Promise<SignInResult>) {
     if (open.has(id)) throw notAvailable("a sign-in window is already open");
     open.add(id);
     try {
@@ -50,12 +50,12 @@ export function signInMethods(desktop: Pick<Desktop, "openSignIn">, identity: Id
       signInParameters("auth.signIn"),
       ({ url, redirectUri, timeoutMs }, caller) => {
         const address = requireAllowedUrl(url, caller).href;
-        const redirect = redirectOf(redirectUri);
+        const redirect = parseRedirectUrl(redirectUri);
         if (redirect.protocol !== "https:" && !isLocal(redirect)) {
           throw invalid("redirectUri must be https (or http://127.0.0.1 for development)");
         }
         const { plugin } = caller;
-        return oneAtATime(plugin, () =>
+        return runOneAtATime(plugin, () =>
           desktop.openSignIn({
             url: address,
             redirectUrl: redirectUri,
@@ -77,7 +77,7 @@ export function signInMethods(desktop: Pick<Desktop, "openSignIn">, identity: Id
           const message = "url must be Kestro Vandu ID's /authorize page";
           throw new RpcFailure(RPC_ERRORS.DOMAIN_NOT_ALLOWED, message);
         }
-        const redirect = redirectOf(redirectUri);
+        const redirect = parseRedirectUrl(redirectUri);
         if (!isLocal(redirect) && !isAllowed(redirect, caller)) {
           throw invalid(
             "redirectUri must be https inside allowedDomains (or http://127.0.0.1 for development)",
@@ -87,13 +87,13 @@ export function signInMethods(desktop: Pick<Desktop, "openSignIn">, identity: Id
           throw invalid("redirectUri must be the redirect_uri of the authorize URL");
         }
         const request = { url, redirectUrl: redirectUri, timeoutMs };
-        return oneAtATime(caller.plugin, () => identity.authorize(caller.plugin, request));
+        return runOneAtATime(caller.plugin, () => identity.authorize(caller.plugin, request));
       },
     ),
   };
 }
 
-function redirectOf(address: string): URL {
+function parseRedirectUrl(address: string): URL {
   if (!URL.canParse(address)) throw invalid("redirectUri is not a URL");
   return new URL(address);
 }

@@ -20,7 +20,7 @@ export function storageMethods(
       const written = JSON.stringify(params.value ?? null);
       if (written.length > STORAGE_VALUE_MAX) throw invalid(`value exceeds ${STORAGE_VALUE_MAX} bytes`);
       // The key's current value still counts towards the quota.
-      const bytes = plugins.valueBytes(plugin.id) + Buffer.byteLength(written);
+      const bytes = plugins.countValueBytes(plugin.id) + Buffer.byteLength(written);
       if (bytes > STORAGE_QUOTA) throw invalid("storage quota exceeded (5 MB)");
       plugins.writeValue(plugin.id, params.key, params.value);
       onValueChanged(plugin.id, params.key);
@@ -29,6 +29,6 @@ export function storageMethods(
       plugins.deleteValue(plugin.id, params.key);
       onValueChanged(plugin.id, params.key);
     }),
-    "storage.keys": method(null, noParameters, (_, { plugin }) => plugins.valueKeys(plugin.id)),
+    "storage.keys": method(null, noParameters, (_, { plugin }) => plugins.listValueKeys(plugin.id)),
   };
 }

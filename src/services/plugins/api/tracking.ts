@@ -4,7 +4,7 @@ import type { PluginDependencies } from "../options";
 import { type HostMethods, method } from "./method";
 import { anyParameters, clampedInteger, parameters, text } from "./parameters";
 
-const CLICKS = 20;
+const CLICKS_MAX = 20;
 const LIST_MAX = 500;
 
 /** The methods that report which recipients have read the user's mail. */
@@ -47,5 +47,5 @@ const status = ({ email, status, confidence, bestEventAt }: TrackedRecipient) =>
 const clicks = ({ events }: TrackedRecipient) =>
   events
     .filter(({ kind, isScanner }) => kind === "click" && !isScanner)
-    .slice(0, CLICKS)
+    .slice(0, CLICKS_MAX)
     .map(({ at, linkUrl }) => ({ at, url: linkUrl }));

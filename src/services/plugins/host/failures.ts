@@ -2,7 +2,7 @@ import type { Emit } from "../../../bridge/contract";
 import { type FrameOffence, RPC_ERRORS, type RpcError } from "../../../common/plugins/messages";
 import type { PluginRecord } from "../../../common/records/plugins";
 import type { PluginStatistics } from "../registry/statistics";
-import { type InstalledPlugins, mayReceive } from "./installed";
+import { canReceiveEvent, type InstalledPlugins } from "./installed";
 
 const STRIKE_PERIOD_MS = 10 * 60_000;
 const STRIKES_MAX = { timeout: 3, error: 5 };
@@ -18,7 +18,7 @@ export const LOCKED_ERROR: RpcError = { code: RPC_ERRORS.NOT_AVAILABLE, message:
 
 /** Whether the plug-in signs or encrypts outgoing mail: without it, letters would go out unprotected. */
 export const protectsOutgoingMail = (plugin: PluginRecord): boolean =>
-  plugin.manifest.extensionPoints.onSendMime === true && mayReceive(plugin, "sendMime");
+  plugin.manifest.extensionPoints.onSendMime === true && canReceiveEvent(plugin, "sendMime");
 
 /** Records the failures of plug-ins, and switches off one that keeps failing. */
 export class PluginFailures {
@@ -37,13 +37,13 @@ export class PluginFailures {
     this.record(pluginId, `${label}: ${message}`, code === RPC_ERRORS.TIMEOUT ? "timeout" : "error");
   }
 
-  /** With `isQuiet`, the user is only told if the plug-in gets switched off. */
+  /** With `isMuted`, the user is only told if the plug-in gets switched off. */
   record(pluginId: string, text: string, kind: FailureKind = "error", isQuiet = false): void {
     const plugin = this.installed.get(pluginId);
     if (!plugin) return;
     this.statistics.record(plugin, kind, text);
     this.installed.setLastError(pluginId, text.slice(0, TEXT_MAX));
-    const reason = this.strike(pluginId, kind);
+    const reason = this.addStrike(pluginId, kind);
     if (reason && plugin.enabled && !protectsOutgoingMail(plugin)) this.turnOff(plugin, `${reason}: ${text}`);
     else if (!isQuiet) {
       this.emit("plugins:notice", { pluginId, kind: "error", text: `${plugin.manifest.name}: ${text}` });
@@ -95,7 +95,7 @@ export class PluginFailures {
   /**
    * Counts a failure. Returns the reason to switch the plug-in off, or null while it is within the limits.
    */
-  private strike(pluginId: string, kind: FailureKind, now = Date.now()): "timeouts" | "errors" | null {
+  private addStrike(pluginId: string, kind: FailureKind, now = Date.now()): "timeouts" | "errors" | null {
     const recent = (this.strikes.get(pluginId) ?? []).filter(({ time }) => now - time < STRIKE_PERIOD_MS);
     recent.push({ time: now, kind });
     this.strikes.set(pluginId, recent);

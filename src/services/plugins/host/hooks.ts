@@ -49,7 +49,7 @@ export class Hooks {
   }
 
   /** Ignores answers that are malformed, late or meant for another plug-in's call. */
-  answer(pluginId: string, answer: unknown): void {
+  receiveAnswer(pluginId: string, answer: unknown): void {
     if (!isRpcMessage(answer) || answer.type !== "hookResult") return;
     const checked = answer.error ? failure(answer.id, checkedError(answer.error)) : answer;
     this.pending.get(keyOf(pluginId, answer.id))?.settle(checked);

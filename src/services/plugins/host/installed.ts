@@ -22,7 +22,7 @@ const EVENT_PERMISSIONS = {
 } as const satisfies Record<string, PluginPermission>;
 export type PluginEvent = keyof typeof EVENT_PERMISSIONS;
 
-export const mayReceive = (plugin: PluginRecord, event: PluginEvent): boolean =>
+export const canReceiveEvent = (plugin: PluginRecord, event: PluginEvent): boolean =>
   expandGrants(plugin.granted).includes(EVENT_PERMISSIONS[event]);
 
 /**

@@ -5,7 +5,7 @@ import { pluginDraft } from "../mailView";
 import type { BackgroundFrames } from "./backgroundFrames";
 import { LOCKED_ERROR, type PluginFailures, protectsOutgoingMail } from "./failures";
 import type { Hooks } from "./hooks";
-import { type InstalledPlugins, mayReceive } from "./installed";
+import { canReceiveEvent, type InstalledPlugins } from "./installed";
 
 const PROTECT_TIMEOUT_MS = 30_000;
 const MESSAGE_BYTES_MAX = 50 * 1024 * 1024;
@@ -47,7 +47,9 @@ export class OutgoingLetters {
   async beforeSend(draft: Draft): Promise<BeforeSendVerdict> {
     const asked = this.installed
       .active()
-      .filter((plugin) => plugin.manifest.extensionPoints.onBeforeSend && mayReceive(plugin, "beforeSend"));
+      .filter(
+        (plugin) => plugin.manifest.extensionPoints.onBeforeSend && canReceiveEvent(plugin, "beforeSend"),
+      );
     if (asked.length === 0) return { allow: true };
     const seen = pluginDraft(draft);
     const answers = asked.map(async (plugin) => ({
@@ -75,6 +77,7 @@ export class OutgoingLetters {
     return this.installed.list().filter((plugin) => plugin.enabled && protectsOutgoingMail(plugin));
   }
 
+  /** Whether any plug-in signs or encrypts outgoing mail. */
   isWanted(): boolean {
     return this.protectingPlugins().length > 0;
   }

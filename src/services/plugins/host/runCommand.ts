@@ -5,7 +5,7 @@ import type { PluginFailures } from "./failures";
 import type { Hooks } from "./hooks";
 import type { InstalledPlugins } from "./installed";
 
-const COMMAND_MS = 30_000;
+const COMMAND_TIMEOUT_MS = 30_000;
 
 interface CommandServices {
   installed: InstalledPlugins;
@@ -26,7 +26,7 @@ export async function runCommand(
   const { sizeDialogAction } = plugin.manifest.extensionPoints;
   const isOffered = context.source !== "sizeDialog" || sizeDialogAction?.command === command;
   if (!isKnown || !isOffered) throw new Refusal("unknown-command");
-  const { error } = await hooks.ask(pluginId, "command", { command, context }, COMMAND_MS);
+  const { error } = await hooks.ask(pluginId, "command", { command, context }, COMMAND_TIMEOUT_MS);
   if (!error) return;
   if (error.code === RPC_ERRORS.NOT_AVAILABLE) throw new Refusal("plugin-not-running");
   failures.hookFailed(pluginId, `command ${command}`, error);

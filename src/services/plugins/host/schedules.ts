@@ -4,7 +4,7 @@ import { nowIso } from "../../../core/ids";
 import type { MailDb } from "../../../core/mailDb";
 import { LOCKED_ERROR, type PluginFailures } from "./failures";
 import type { Hooks } from "./hooks";
-import { type InstalledPlugins, mayReceive } from "./installed";
+import { canReceiveEvent, type InstalledPlugins } from "./installed";
 
 const RUN_TIMEOUT_MS = 60_000;
 
@@ -69,6 +69,6 @@ export class Schedules {
   }
 
   private runnable(): PluginRecord[] {
-    return this.installed.active().filter((plugin) => mayReceive(plugin, "schedule"));
+    return this.installed.active().filter((plugin) => canReceiveEvent(plugin, "schedule"));
   }
 }

@@ -36,7 +36,7 @@ const inflate = promisify(inflateRaw);
 export async function readZip(bytes: Buffer, limits = ZIP_LIMITS): Promise<PackageFiles> {
   const files: PackageFiles = new Map();
   let total = 0;
-  for (const entry of directoryOf(bytes, limits.maxEntries)) {
+  for (const entry of readCentralDirectory(bytes, limits.maxEntries)) {
     if (entry.name.endsWith("/")) continue;
     const name = `entry "${entry.name}"`;
     if (!safeEntryName(entry.name)) throw new ZipError(`${name} has an unsafe path`);
@@ -83,7 +83,7 @@ interface Entry {
   offset: number;
 }
 
-function* directoryOf(bytes: Buffer, maxEntries: number): Generator<Entry> {
+function* readCentralDirectory(bytes: Buffer, maxEntries: number): Generator<Entry> {
   const end = endRecord(bytes);
   const count = bytes.readUInt16LE(end + 10);
   const size = bytes.readUInt32LE(end + 12);

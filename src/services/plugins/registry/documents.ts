@@ -91,7 +91,7 @@ async function fetchDocument(address: string, { mayTakeLong = false } = {}): Pro
 }
 
 /** Why a version is withdrawn; null while it isn't. */
-export function withdrawal(
+export function findWithdrawalReason(
   document: KillSwitchDocument | null,
   plugin: { id: string; version: string },
 ): string | null {

@@ -2,7 +2,12 @@ import type { KillSwitchStatus, PluginRecord } from "../../../common/records/plu
 import { nowIso } from "../../../core/ids";
 import type { MailDb } from "../../../core/mailDb";
 import type { InstalledPlugins } from "../host/installed";
-import { isNotOlder, type KillSwitchDocument, type RegistryDocuments, withdrawal } from "./documents";
+import {
+  findWithdrawalReason,
+  isNotOlder,
+  type KillSwitchDocument,
+  type RegistryDocuments,
+} from "./documents";
 
 const KILL_SWITCH_KEY = "plugins.killswitch";
 const CHECKED_AT = "plugins.killswitch.checkedAt";
@@ -48,13 +53,13 @@ export class KillSwitch {
     };
   }
 
-  reasonFor = (plugin: Pick<PluginRecord, "id" | "version">): string | null =>
-    withdrawal(this.current, plugin);
+  getWithdrawalReason = (plugin: Pick<PluginRecord, "id" | "version">): string | null =>
+    findWithdrawalReason(this.current, plugin);
 
   private apply(): void {
     if (!this.current) return;
     for (const plugin of this.installed.list()) {
-      const reason = this.reasonFor(plugin);
+      const reason = this.getWithdrawalReason(plugin);
       if (reason !== plugin.killedReason) this.installed.setKilled(plugin, reason);
     }
   }

@@ -7,7 +7,7 @@ import { Registry } from "../../../../test/plugins/registry";
 import { TestHost } from "../../../../test/plugins/testHost";
 import { PluginHost } from "../pluginHost";
 import { redactError } from "../redactError";
-import { withdrawal } from "./documents";
+import { findWithdrawalReason } from "./documents";
 import { PluginStatistics } from "./statistics";
 import { PluginStatsQueue } from "./statsQueue";
 
@@ -187,7 +187,7 @@ describe("the kill switch", () => {
     ["*", "1.2.0", false],
   ])("lists with %s the version %s: %s", (listed, version, expected) => {
     const document = { v: 1 as const, updatedAt: "", entries: [{ id, versions: [listed], reason: "" }] };
-    expect(withdrawal(document, { id, version })).toBe(expected ? "" : null);
+    expect(findWithdrawalReason(document, { id, version })).toBe(expected ? "" : null);
   });
 });
 

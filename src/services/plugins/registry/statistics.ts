@@ -5,7 +5,7 @@ import { type PluginStatsBatch, type PluginStatsKind, PluginStatsQueue } from ".
 
 const PENDING = "plugins.telemetry.pending";
 const RESPONSE_TIMEOUT_MS = 15_000;
-const ANSWER_AT_QUIT_MS = 3000;
+const QUIT_TIMEOUT_MS = 3000;
 
 interface StatisticsOptions {
   registryUrl: string;
@@ -39,8 +39,8 @@ export class PluginStatistics {
   /** Saves the counts to disk first, because quitting doesn't wait for the last upload. */
   stop(): void {
     clearInterval(this.timer);
-    this.keep();
-    inBackground(() => this.flush(ANSWER_AT_QUIT_MS));
+    this.savePending();
+    inBackground(() => this.flush(QUIT_TIMEOUT_MS));
   }
 
   /** False if anything is still waiting to be sent. */
@@ -52,13 +52,13 @@ export class PluginStatistics {
       const isTaken = await this.send(batch, timeoutMs);
       if (!isTaken) this.queue.restore(batch);
       this.sending = null;
-      this.keep();
+      this.savePending();
       if (!isTaken) return false;
     }
     if (this.queue.size > 0) {
       // The user has turned statistics off.
       this.queue.clear();
-      this.keep();
+      this.savePending();
     }
     return true;
   }
@@ -85,7 +85,7 @@ export class PluginStatistics {
   }
 
   /** The batch in flight counts as unsent: the program may quit before the response arrives. */
-  private keep(): void {
+  private savePending(): void {
     try {
       this.store.setKv(PENDING, [...(this.sending?.events ?? []), ...this.queue.toJSON()]);
     } catch {

@@ -38,7 +38,7 @@ export interface PluginStatsBatch {
 export class PluginStatsQueue {
   private readonly events = new Map<string, StatsEvent>();
 
-  constructor(private readonly mostEvents = EVENTS_MAX) {}
+  constructor(private readonly eventsMax = EVENTS_MAX) {}
 
   get size(): number {
     return this.events.size;
@@ -79,7 +79,7 @@ export class PluginStatsQueue {
   private merge(event: StatsEvent): void {
     const key = [event.id, event.version, event.kind, event.message ?? ""].join("\0");
     const known = this.events.get(key);
-    if (!known && this.events.size >= this.mostEvents) return;
+    if (!known && this.events.size >= this.eventsMax) return;
     const count = Math.min(COUNT_MAX, (known?.count ?? 0) + event.count);
     this.events.set(key, { ...event, count });
   }

@@ -2,15 +2,15 @@ import type { AiRuntimeView, LocalModelView, OllamaStatus } from "../../../../co
 import type { AiLocalSettings } from "../../../../common/records/settings";
 import { formatBytes } from "../../../format/numbers";
 import { useT } from "../../../i18n/useT";
-import { SavedText } from "../../../settings/SavedText";
 import { SettingGroup, SettingSelect } from "../../../settings/SettingRow";
+import { SettingTextField } from "../../../settings/SettingTextField";
 import { useSettings } from "../../../settings/useSettings";
 import { Button } from "../../../ui/Button";
-import { Choices } from "../../shared/Choices";
-import { editLocalAi } from "../../shared/editAi";
+import { editLocalAiSettings } from "../../shared/editAiSettings";
+import { RadioCards } from "../../shared/RadioCards";
 import { showAiFailure } from "../../shared/showAiFailure";
 import { TestRow } from "../TestRow";
-import type { RuntimeState } from "../useRuntime";
+import type { AiRuntimeState } from "../useAiRuntime";
 import { Hardware } from "./Hardware";
 import { ModelRow } from "./ModelRow";
 import { ModelSets } from "./ModelSets";
@@ -19,7 +19,7 @@ const IDLE_MINUTES = [5, 10, 30, 60, 0];
 const SPEEDS = ["fastest", "balanced", "best"] as const;
 
 /** The details of local AI: the hardware, the engine and the models. */
-export function LocalDetails({ runtime, reload }: RuntimeState) {
+export function LocalDetails({ runtime, reload }: AiRuntimeState) {
   const t = useT();
   const { local } = useSettings().ai;
   const isBuiltIn = local.engine === "builtin";
@@ -59,10 +59,10 @@ function Engine({ local, ollama, reload }: EngineProps) {
     : t("aip.local.ollamaNotFound", { url: ollama?.url || local.ollamaUrl });
   return (
     <div>
-      <Choices
+      <RadioCards
         label={t("aip.local.engine")}
         value={local.engine}
-        onChange={(engine) => void editLocalAi({ engine })}
+        onChange={(engine) => void editLocalAiSettings({ engine })}
         className="@2xl:grid-cols-2"
         choices={[
           { value: "builtin", title: t("aip.local.builtin"), hint: t("aip.local.builtinHint") },
@@ -83,10 +83,10 @@ function Speed({ speed, runtime }: { speed: AiLocalSettings["speed"]; runtime: A
   const installed = runtime.models.filter(({ kind, installed }) => kind === "chat" && installed);
   return (
     <div>
-      <Choices
+      <RadioCards
         label={t("aip.speed.title")}
         value={speed}
-        onChange={(value) => void editLocalAi({ speed: value })}
+        onChange={(value) => void editLocalAiSettings({ speed: value })}
         className="@2xl:grid-cols-3"
         choices={SPEEDS.map((value) => ({
           value,
@@ -107,12 +107,12 @@ function OllamaModels({ local, known }: { local: AiLocalSettings; known: readonl
   const chosen = local.ollamaModel ? [local.ollamaModel] : [];
   return (
     <SettingGroup>
-      <SavedText
+      <SettingTextField
         anchor="ollamaUrl"
         label={t("aip.local.ollamaUrl")}
         value={local.ollamaUrl}
         placeholder={local.ollamaUrl}
-        onSave={(address) => address && void editLocalAi({ ollamaUrl: address })}
+        onSave={(address) => address && void editLocalAiSettings({ ollamaUrl: address })}
       />
       <SettingSelect
         anchor="ollamaModel"
@@ -122,14 +122,14 @@ function OllamaModels({ local, known }: { local: AiLocalSettings; known: readonl
           { value: "", label: t("aip.local.ollamaPick") },
           ...named([...new Set([...known, ...chosen])]),
         ]}
-        onChange={(ollamaModel) => void editLocalAi({ ollamaModel })}
+        onChange={(ollamaModel) => void editLocalAiSettings({ ollamaModel })}
       />
       <SettingSelect
         anchor="ollamaEmbedModel"
         label={t("aip.local.ollamaEmbed")}
         value={local.ollamaEmbedModel}
         options={[{ value: "", label: t("aip.local.ollamaEmbedNone") }, ...named(known)]}
-        onChange={(ollamaEmbedModel) => void editLocalAi({ ollamaEmbedModel })}
+        onChange={(ollamaEmbedModel) => void editLocalAiSettings({ ollamaEmbedModel })}
       />
     </SettingGroup>
   );
@@ -170,7 +170,7 @@ function Models({ local, runtime }: { local: AiLocalSettings; runtime: AiRuntime
             { value: "auto", label: t("aip.local.gpuAuto") },
             { value: "cpu", label: t("aip.local.gpuCpu") },
           ]}
-          onChange={(gpu) => void editLocalAi({ gpu })}
+          onChange={(gpu) => void editLocalAiSettings({ gpu })}
         />
         <SettingSelect
           anchor="aiIdle"
@@ -180,7 +180,7 @@ function Models({ local, runtime }: { local: AiLocalSettings; runtime: AiRuntime
             value: String(n),
             label: n === 0 ? t("aip.local.idleNever") : t("aip.local.idleN", { n }),
           }))}
-          onChange={(minutes) => void editLocalAi({ idleMinutes: Number(minutes) })}
+          onChange={(minutes) => void editLocalAiSettings({ idleMinutes: Number(minutes) })}
         />
       </SettingGroup>
     </section>

@@ -8,7 +8,7 @@ import { editAccount } from "../../../store/edits";
 import { useStore } from "../../../store/store";
 import { Button } from "../../../ui/Button";
 import { Checkbox } from "../../../ui/Checkbox";
-import { designFor } from "./signatureForm";
+import { copiedDesignFields } from "./signatureForm";
 
 const keyOf = (account: Account, { email }: Identity) => `${account.id}:${email}`;
 
@@ -40,7 +40,9 @@ export function ApplyDesign({ accountId, identity, savePendingEdits }: ApplyDesi
         continue;
       const done = await editAccount(id, (account) => ({
         identities: account.identities.map((one) => {
-          const patch = isMeant(account, one) ? designFor(savedSource(accountId, identity), one, t) : null;
+          const patch = isMeant(account, one)
+            ? copiedDesignFields(savedSource(accountId, identity), one, t)
+            : null;
           if (patch) changed++;
           return { ...one, ...patch };
         }),

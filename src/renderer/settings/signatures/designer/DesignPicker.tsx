@@ -4,7 +4,7 @@ import { useT } from "../../../i18n/useT";
 import { classes } from "../../../ui/classes";
 import { RadioGroup } from "../../../ui/RadioGroup";
 import { SignaturePreview } from "../SignaturePreview";
-import { renderForm, type SignatureForm } from "./signatureForm";
+import { renderDesignedSignature, type SignatureForm } from "./signatureForm";
 
 /** The six designs, each filled in with the form's values. */
 export function DesignPicker({
@@ -41,7 +41,7 @@ export function DesignPicker({
                 )}
               >
                 <span className="block w-[200%] origin-top-left scale-50 text-left">
-                  <SignaturePreview html={renderForm({ ...drawn, design }, t).html} />
+                  <SignaturePreview html={renderDesignedSignature({ ...drawn, design }, t).html} />
                 </span>
               </span>
               <span className={classes("block pt-1.5", isChosen ? "font-semibold" : "text-muted")}>

@@ -9,7 +9,7 @@ import { SignaturePreview } from "../SignaturePreview";
 import { DesignPicker } from "./DesignPicker";
 import { DetailFields, SocialFields } from "./DetailFields";
 import { LogoField, PhotoField } from "./PictureFields";
-import { designedSignature, renderForm, signatureFormOf } from "./signatureForm";
+import { designedSignatureFields, renderDesignedSignature, signatureFormOf } from "./signatureForm";
 
 interface DesignerProps {
   identity: Identity;
@@ -23,7 +23,7 @@ export function Designer({ identity, onChange, onCustomize, onBlank }: DesignerP
   const t = useT();
   const [form, setForm] = useState(() => signatureFormOf(identity));
   const { details, design } = form;
-  const { html } = useMemo(() => renderForm(form, t), [form, t]);
+  const { html } = useMemo(() => renderDesignedSignature(form, t), [form, t]);
   /** The form may have changed by the time a picture is ready, so this patches the latest state. */
   const change = (patch: Partial<SignatureDetails>) =>
     setForm((now) => ({ ...now, details: { ...now.details, ...patch } }));
@@ -32,7 +32,7 @@ export function Designer({ identity, onChange, onCustomize, onBlank }: DesignerP
   useEffect(() => {
     if (written.current.form === form && written.current.t === t) return;
     written.current = { form, t };
-    onChange(designedSignature(form, t));
+    onChange(designedSignatureFields(form, t));
   }, [form, t, onChange]);
 
   const uses = designUses(design);
@@ -42,8 +42,8 @@ export function Designer({ identity, onChange, onCustomize, onBlank }: DesignerP
       <Preview html={html} />
       <DetailFields details={details} onChange={change} />
       <div className="grid gap-4 sm:grid-cols-2">
-        <LogoField details={details} isShown={uses.logo} onChange={(logo) => change({ logo })} />
-        <PhotoField details={details} isShown={uses.photo} onChange={(photo) => change({ photo })} />
+        <LogoField details={details} isInDesign={uses.logo} onChange={(logo) => change({ logo })} />
+        <PhotoField details={details} isInDesign={uses.photo} onChange={(photo) => change({ photo })} />
       </div>
       <SocialFields details={details} onChange={change} />
       <div className="flex flex-wrap items-center gap-3">

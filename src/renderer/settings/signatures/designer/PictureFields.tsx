@@ -12,12 +12,12 @@ import {
   pickPicture,
   showPictureError,
 } from "../pictures/signaturePicture";
-import { PictureField } from "./PictureField";
+import { PictureControls } from "./PictureControls";
 
 interface FieldProps {
   details: SignatureDetails;
   /** Whether the design has a place for it. */
-  isShown: boolean;
+  isInDesign: boolean;
   onChange: (image: SignatureImage | null) => void;
 }
 
@@ -43,7 +43,7 @@ function usePictureMaker(kind: PictureKind, image: SignatureImage | null | undef
   return { busy, source, whileBusy, make };
 }
 
-export function PhotoField({ details, isShown, onChange }: FieldProps) {
+export function PhotoField({ details, isInDesign, onChange }: FieldProps) {
   const t = useT();
   const { photo, fullName } = details;
   const { busy, whileBusy, make } = usePictureMaker("photo", photo, fullName || t("sigb.photo"));
@@ -56,10 +56,10 @@ export function PhotoField({ details, isShown, onChange }: FieldProps) {
       showPictureSize(made);
     });
   return (
-    <PictureField
+    <PictureControls
       kind="photo"
       label={t("sigb.photo")}
-      hint={t(isShown ? "sigb.photoHint" : "sigb.photoOnlyCard")}
+      hint={t(isInDesign ? "sigb.photoHint" : "sigb.photoOnlyCard")}
       image={photo}
       busy={busy}
       onPick={() => void pick()}
@@ -69,7 +69,7 @@ export function PhotoField({ details, isShown, onChange }: FieldProps) {
 }
 
 /** Dark artwork would vanish on a dark background, so it gets a white plate. */
-export function LogoField({ details, isShown, onChange }: FieldProps) {
+export function LogoField({ details, isInDesign, onChange }: FieldProps) {
   const t = useT();
   const { logo, company } = details;
   const { busy, source, whileBusy, make } = usePictureMaker("logo", logo, company || t("sigb.logo"));
@@ -95,10 +95,10 @@ export function LogoField({ details, isShown, onChange }: FieldProps) {
       showPictureSize(made);
     });
   return (
-    <PictureField
+    <PictureControls
       kind="logo"
       label={t("sigb.logo")}
-      hint={t(isShown ? "sigb.logoHint" : "sigb.notInDesign")}
+      hint={t(isInDesign ? "sigb.logoHint" : "sigb.notInDesign")}
       image={logo}
       busy={busy}
       onPick={() => void pick()}
@@ -118,6 +118,6 @@ export function LogoField({ details, isShown, onChange }: FieldProps) {
       {logo?.darkOnTransparent && !logo.plate && (
         <p className="text-xs text-pretty text-caution">{t("sigb.darkLogoWarning")}</p>
       )}
-    </PictureField>
+    </PictureControls>
   );
 }

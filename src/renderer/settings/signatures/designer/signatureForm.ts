@@ -39,7 +39,7 @@ export function signatureFormOf({ name, email, signatureDetails, signatureDesign
   };
 }
 
-export function renderForm({ details, design }: SignatureForm, t: Translate) {
+export function renderDesignedSignature({ details, design }: SignatureForm, t: Translate) {
   return renderSignature(details, design, {
     phone: t("sigb.label.phone"),
     mobile: t("sigb.label.mobile"),
@@ -49,8 +49,8 @@ export function renderForm({ details, design }: SignatureForm, t: Translate) {
 }
 
 /** The fields that an identity stores for a designed signature. */
-export function designedSignature(form: SignatureForm, t: Translate): Partial<Identity> {
-  const { html, text } = renderForm(form, t);
+export function designedSignatureFields(form: SignatureForm, t: Translate): Partial<Identity> {
+  const { html, text } = renderDesignedSignature(form, t);
   return {
     signatureMode: "designer",
     signatureDetails: form.details,
@@ -61,10 +61,14 @@ export function designedSignature(form: SignatureForm, t: Translate): Partial<Id
 }
 
 /** The design of one address with the name and address of another; null when the first has none. */
-export function designFor(source: Identity, target: Identity, t: Translate): Partial<Identity> | null {
+export function copiedDesignFields(
+  source: Identity,
+  target: Identity,
+  t: Translate,
+): Partial<Identity> | null {
   if (source.signatureMode !== "designer" || !source.signatureDetails || !source.signatureDesign) return null;
   const { details, design } = signatureFormOf(source);
-  return designedSignature(
+  return designedSignatureFields(
     { design, details: { ...details, fullName: target.name, email: target.email } },
     t,
   );

@@ -68,13 +68,13 @@ export class Models {
     }
     this.onLoading(modelPath);
     await this.makeRoom(Math.max(1, Math.min(2, chatModelsMax || 1)));
-    let loadChat = await openChat(await this.getEngine(gpu), load);
-    if (this.backend === "vulkan" && !(await isSane(loadChat))) {
-      await freeChat(loadChat);
-      loadChat = await openChat(await this.resetToCpu(), load);
+    let chat = await openChat(await this.getEngine(gpu), load);
+    if (this.backend === "vulkan" && !(await isSane(chat))) {
+      await freeChat(chat);
+      chat = await openChat(await this.resetToCpu(), load);
     }
-    this.chats.set(modelPath, loadChat);
-    return loadChat;
+    this.chats.set(modelPath, chat);
+    return chat;
   }
 
   private async makeRoom(keep: number): Promise<void> {
@@ -137,7 +137,7 @@ export class Models {
 
   /** For the rest of this process. */
   private async resetToCpu(): Promise<Llama> {
-    for (const loadChat of this.chats.values()) await freeChat(loadChat);
+    for (const chat of this.chats.values()) await freeChat(chat);
     this.chats.clear();
     await this.freeEmbedder();
     await free(this.engine);

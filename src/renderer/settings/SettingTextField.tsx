@@ -1,13 +1,13 @@
 import { type ComponentProps, useEffect, useId, useRef } from "react";
 import { SettingRow } from "./SettingRow";
 
-interface SavedInputProps extends Omit<ComponentProps<"input">, "value" | "defaultValue"> {
+interface SaveOnBlurInputProps extends Omit<ComponentProps<"input">, "value" | "defaultValue"> {
   value: string;
   onSave: (text: string) => void;
 }
 
 /** A text field that saves on blur. Values that arrive meanwhile don't overwrite the user's typing. */
-export function SavedInput({ value, onSave, className, ...input }: SavedInputProps) {
+export function SaveOnBlurInput({ value, onSave, className, ...input }: SaveOnBlurInputProps) {
   const field = useRef<HTMLInputElement>(null);
   useEffect(() => {
     if (document.activeElement !== field.current) field.current!.value = value;
@@ -27,8 +27,8 @@ export function SavedInput({ value, onSave, className, ...input }: SavedInputPro
   );
 }
 
-interface SavedTextProps
-  extends Pick<SavedInputProps, "value" | "onSave" | "maxLength" | "placeholder" | "disabled"> {
+interface SettingTextFieldProps
+  extends Pick<SaveOnBlurInputProps, "value" | "onSave" | "maxLength" | "placeholder" | "disabled"> {
   anchor: string;
   label: string;
   hint?: string;
@@ -36,12 +36,12 @@ interface SavedTextProps
   wide?: boolean;
 }
 
-export function SavedText({ anchor, label, hint, wide, ...input }: SavedTextProps) {
+export function SettingTextField({ anchor, label, hint, wide, ...input }: SettingTextFieldProps) {
   const id = useId();
   const hintId = hint ? `${id}-hint` : undefined;
   return (
     <SettingRow anchor={anchor} label={label} hint={hint} hintId={hintId} labelFor={id}>
-      <SavedInput id={id} aria-describedby={hintId} className={wide ? "w-full" : "w-60"} {...input} />
+      <SaveOnBlurInput id={id} aria-describedby={hintId} className={wide ? "w-full" : "w-60"} {...input} />
     </SettingRow>
   );
 }

@@ -6,10 +6,10 @@ import { useAccount } from "../people/usePeople";
 import { Button } from "../ui/Button";
 import { Spinner } from "../ui/Spinner";
 import { answeredText, partstatText, useIdentityEmails } from "./attendance";
-import { type Answer, isAnswerCurrent, type useInviteAnswer } from "./useInviteAnswer";
+import { isAnswerCurrent, type Partstat, type useInviteAnswer } from "./useInviteAnswer";
 
 const ANSWERS: {
-  answer: Answer;
+  answer: Partstat;
   key: "accept" | "tentative" | "decline";
   icon: LucideIcon;
   activeClass: string;
@@ -19,13 +19,17 @@ const ANSWERS: {
   { answer: "DECLINED", key: "decline", icon: X, activeClass: "bg-danger!" },
 ];
 
-interface AnswerRowProps {
+interface InviteAnswerRowProps {
   accountId: string;
   event: CalendarEvent;
   answer: ReturnType<typeof useInviteAnswer>;
 }
 
-export function AnswerRow({ accountId, event, answer: { response, sending, respond } }: AnswerRowProps) {
+export function InviteAnswerRow({
+  accountId,
+  event,
+  answer: { response, sending, respond },
+}: InviteAnswerRowProps) {
   const t = useT();
   return (
     <div className="flex flex-wrap items-center gap-2 border-t pt-3">

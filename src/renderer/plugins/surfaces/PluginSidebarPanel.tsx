@@ -12,7 +12,7 @@ import { PluginFrame } from "./PluginFrame";
 import { PluginGlyph } from "./PluginGlyph";
 
 /** The panel beside the open message, with a tab for each plug-in that has one; or a strip to open it. */
-export function Sidebar() {
+export function PluginSidebarPanel() {
   const t = useT();
   const locale = useLocale();
   const isReading = useStore((state) => state.activeId !== null);

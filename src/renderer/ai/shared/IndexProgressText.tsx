@@ -3,7 +3,7 @@ import { formatBytes, formatNumber } from "../../format/numbers";
 import { useT } from "../../i18n/useT";
 
 /** How much of the mailbox has been indexed. */
-export function IndexLine({ status: { done, total, bytes } }: { status: IndexStatus }) {
+export function IndexProgressText({ status: { done, total, bytes } }: { status: IndexStatus }) {
   const t = useT();
   return t("ai.indexLine", {
     done: formatNumber(done),

@@ -5,7 +5,7 @@ import { useComposeTextStyle } from "./composeTextStyle";
 import { focusEnd } from "./editor/focusEnd";
 import { darkInk } from "./editor/formats";
 
-export function MessageBody({ editor }: { editor: Editor }) {
+export function ComposeBody({ editor }: { editor: Editor }) {
   const { font, sizePx, color } = useComposeTextStyle();
   const ink = color ? { "--compose-ink": color, "--compose-ink-dk": darkInk(color) } : {};
   return (

@@ -9,7 +9,7 @@ import { PICTURE_LIMITS, type PictureKind, shownSize } from "../pictures/picture
 
 const SIZES = ["small", "medium", "large"] as const;
 
-interface PictureFieldProps {
+interface PictureControlsProps {
   kind: PictureKind;
   label: string;
   hint: string;
@@ -21,7 +21,7 @@ interface PictureFieldProps {
 }
 
 /** The controls to choose, resize and remove one of the signature's pictures. */
-export function PictureField(props: PictureFieldProps) {
+export function PictureControls(props: PictureControlsProps) {
   const { kind, label, hint, image, busy, onPick, onChange, children } = props;
   const t = useT();
   const { presets, widthMin, sizeMax } = PICTURE_LIMITS[kind];

@@ -16,7 +16,7 @@ interface ChoicesProps<Value extends string> {
 }
 
 /** A set of options, each with a description; exactly one is selected. */
-export function Choices<Value extends string>({
+export function RadioCards<Value extends string>({
   label,
   value,
   choices,

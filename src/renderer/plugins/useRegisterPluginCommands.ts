@@ -18,7 +18,7 @@ const MANAGE: AddedAction = {
  * Adds the plug-ins' commands to the palette. They can change at any time, so each opening fetches them
  * again.
  */
-export function usePluginCommands(): void {
+export function useRegisterPluginCommands(): void {
   const locale = useLocale();
   const plugins = usePluginStore((state) => state.plugins);
   const paletteOpen = useCommandPalette((state) => state.open);

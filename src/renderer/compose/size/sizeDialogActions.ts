@@ -18,7 +18,7 @@ function sizeDialogActions(plugins: readonly PluginRecord[], locale: Locale): Si
     .slice(0, OFFERS_MAX);
 }
 
-export async function loadPluginOffers(locale: Locale): Promise<SizeDialogAction[]> {
+export async function loadSizeDialogActions(locale: Locale): Promise<SizeDialogAction[]> {
   if (!useStore.getState().features.plugins) return [];
   const plugins = await mail.plugins.list().catch(() => []);
   return sizeDialogActions(plugins, locale);

@@ -5,7 +5,7 @@ import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 
 /** Warns when the operating system is blocking notifications. */
-export function SystemHint() {
+export function SystemNotificationHint() {
   const t = useT();
   const [blocked, setBlocked] = useState({ appOff: false, allOff: false });
   useEffect(() => {

@@ -6,7 +6,7 @@ const CHANGES = ["pointerover", "pointerdown", "focusin", "toggle", "load"];
 const ANIMATION_MAX_MS = 30_000;
 
 /** Names a mail as a suspect while its frame is on screen. Returns a function that stops this. */
-export function suspectFrame(doc: Document, suspect: Suspect): () => void {
+export function suspectMailFrame(doc: Document, suspect: Suspect): () => void {
   const listening = new AbortController();
   const { signal } = listening;
   const changed = () => suspectUntilPainted(suspect);

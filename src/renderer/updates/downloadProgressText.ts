@@ -4,7 +4,7 @@ import type { Translate } from "../i18n/useT";
 /**
  * How far the update is. `progress` is in whole percent; at 100 the update is being built, which takes a few minutes.
  */
-export const downloadText = (t: Translate, version: string, progress: number): string =>
+export const downloadProgressText = (t: Translate, version: string, progress: number): string =>
   progress < 100
     ? t("updatePrompt.downloading", { version, n: progress })
     : t("updatePrompt.preparing", { version });

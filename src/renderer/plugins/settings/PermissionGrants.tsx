@@ -7,10 +7,10 @@ import { Checkbox } from "../../ui/Checkbox";
 import { classes } from "../../ui/classes";
 import { HighRiskChip, isHighRisk } from "../PermissionList";
 import { usePluginStore } from "../pluginStore";
-import { labelOfPermission } from "../pluginTexts";
+import { permissionText } from "../pluginTexts";
 
 /** The plug-in's permissions, each of which can be revoked and granted again. */
-export function Grants({ plugin: { id, manifest, granted } }: { plugin: PluginRecord }) {
+export function PermissionGrants({ plugin: { id, manifest, granted } }: { plugin: PluginRecord }) {
   const t = useT();
   const title = useId();
   const { setPermission } = usePluginStore.getState();
@@ -24,7 +24,7 @@ export function Grants({ plugin: { id, manifest, granted } }: { plugin: PluginRe
       </p>
       {sortPermissionsForDisplay(manifest.permissions).map((permission) => {
         const isGranted = granted.includes(permission);
-        const label = labelOfPermission(t, permission);
+        const label = permissionText(t, permission);
         return (
           <div
             key={permission}

@@ -16,7 +16,7 @@ interface FirstRunProps {
 }
 
 /** Shown until the user has made a first choice. */
-export function FirstRun({ hardware, onChoose }: FirstRunProps) {
+export function FirstAiChoice({ hardware, onChoose }: FirstRunProps) {
   const t = useT();
   return (
     <section className="rounded-xl bg-accent-soft px-4 py-3 text-sm">

@@ -12,7 +12,7 @@ interface RecipientKeysProps {
 }
 
 /** Keys found on the network; the user compares the fingerprint before one is used. */
-export function RecipientKeys({ email, onImported, onClose }: RecipientKeysProps) {
+export function RecipientKeyLookup({ email, onImported, onClose }: RecipientKeysProps) {
   const t = useT();
   const [candidates, setCandidates] = useState<PgpLookupCandidate[] | null>(null);
   useEffect(() => {

@@ -5,7 +5,7 @@ const CHANGE_BATCH_MIN = 50;
 const ANNOUNCE_MS = 200;
 
 /** Long work on mail, in steps. The window is told about changed folders now and then, not after every step. */
-export class Steps {
+export class StepRunner {
   /** Changed folders that the window doesn't know about yet, with their accounts. */
   private readonly changed = new Map<string, string>();
   private lastEventAt = 0;

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { nextTurn } from "../../core/turns";
 import type { EngineContext } from "../context";
-import { Steps } from "./steps";
+import { StepRunner } from "./stepRunner";
 
 it("reports folders that change at every step only now and then", async () => {
   const told: string[] = [];
@@ -13,7 +13,7 @@ it("reports folders that change at every step only now and then", async () => {
     },
     refreshFolder: (_: string, folder: string) => told.push(folder),
   };
-  const steps = new Steps(context as unknown as EngineContext);
+  const steps = new StepRunner(context as unknown as EngineContext);
   let turns = 0;
   const workForAWhile = () => {
     turns++;

@@ -11,7 +11,7 @@ interface Card {
 }
 
 /** How many of `count` compose windows fit at full size next to the titles of the others. */
-function fullCards(count: number, width: number): number {
+function countFullSizeCards(count: number, width: number): number {
   let full = count;
   while (full > 1 && full * CARD_PX + (count - full) * BAR_PX > width) full--;
   return full;
@@ -23,7 +23,7 @@ function subscribe(onResize: () => void) {
 }
 
 /** Which compose windows are minimised: those the user minimised, and the older ones if they don't all fit. */
-export function useCardSizes(ids: readonly string[]) {
+export function useMinimizedCards(ids: readonly string[]) {
   const width = useSyncExternalStore(subscribe, () => window.innerWidth);
   /** The most recently used card is last. */
   const [cards, setCards] = useState<Card[]>([]);
@@ -33,7 +33,7 @@ export function useCardSizes(ids: readonly string[]) {
     setCards([...kept, ...opened.map((id) => ({ id, minimized: false }))]);
 
   const wanted = kept.filter(({ minimized }) => !minimized).map(({ id }) => id);
-  const full = new Set(wanted.slice(-fullCards(ids.length, width)));
+  const full = new Set(wanted.slice(-countFullSizeCards(ids.length, width)));
   const put = (id: string, minimized: boolean) =>
     setCards((before) => [...before.filter((card) => card.id !== id), { id, minimized }]);
   return {

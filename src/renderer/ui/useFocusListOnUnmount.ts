@@ -2,15 +2,15 @@ import { useEffect, useRef } from "react";
 import { focusMessageList } from "./focusMessageList";
 
 /** Moves the focus to the list if the calling component unmounts and leaves nothing focused. */
-export function useBackToList(): void {
-  const isThere = useRef(false);
+export function useFocusListOnUnmount(): void {
+  const isMounted = useRef(false);
   useEffect(() => {
-    isThere.current = true;
+    isMounted.current = true;
     return () => {
-      isThere.current = false;
+      isMounted.current = false;
       requestAnimationFrame(() => {
         // React's strict mode also cleans up and reruns effects.
-        if (!isThere.current && document.activeElement === document.body) focusMessageList();
+        if (!isMounted.current && document.activeElement === document.body) focusMessageList();
       });
     };
   }, []);

@@ -9,7 +9,7 @@ export interface ErrorFields {
   authenticationFailed?: boolean;
 }
 
-/** The fields that mail clients and the network layer add to an error. */
+/** The fields that the IMAP and SMTP libraries and the network layer add to an error. */
 export function errorFields(error: unknown): ErrorFields {
   const fields = (typeof error === "object" && error !== null ? error : {}) as Record<string, unknown>;
   const text = (name: string) => (typeof fields[name] === "string" ? fields[name] : "");

@@ -181,7 +181,7 @@ export interface SystemExtras {
   /** Whether the user has switched such effects off. */
   isTransparencyOff(): Promise<boolean>;
   /** Whether the system has muted notifications: all of them, or only this program's. */
-  mutedNotifications(): Promise<{ allOff: boolean; appOff: boolean }>;
+  readNotificationSwitches(): Promise<{ allOff: boolean; appOff: boolean }>;
   /** The address that opens the system's settings for notifications. */
   readonly notificationSettingsUrl: string | null;
   readonly userCheck: UserCheck | null;

@@ -4,7 +4,7 @@ import { windowsExtras } from "./windows/extras";
 const NO_EXTRAS: SystemExtras = {
   hasTranslucentWindows: false,
   isTransparencyOff: async () => false,
-  mutedNotifications: async () => ({ allOff: false, appOff: false }),
+  readNotificationSwitches: async () => ({ allOff: false, appOff: false }),
   notificationSettingsUrl: null,
   userCheck: null,
 };

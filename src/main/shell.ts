@@ -20,7 +20,7 @@ export function shellFeature({ deps }: EngineContext, { hasPlugins }: { hasPlugi
           const { notificationSettingsUrl } = desktop.extras;
           if (notificationSettingsUrl) desktop.openUrl(notificationSettingsUrl);
         },
-        windowsNotifications: () => desktop.extras.mutedNotifications(),
+        windowsNotifications: () => desktop.extras.readNotificationSwitches(),
       },
     },
   } satisfies Feature;

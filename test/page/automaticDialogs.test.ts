@@ -158,7 +158,7 @@ it("a feature that was requested before gets a vote", async () => {
       return { body: { votes: method === "POST" ? 4 : 3, voted: method === "POST" } };
     return method === "POST" ? { status: 409, body: { existing } } : { body: { items: "none" } };
   });
-  await openPage({ deps: { makerServices: { board: service.url } as never } });
+  await openPage({ deps: { makerServices: { featureBoardUrl: service.url } as never } });
   await button("Feedback").click();
   await page.keyboard.type("ico");
   await button("Send request").click();

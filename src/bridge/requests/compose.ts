@@ -9,7 +9,7 @@ export interface ComposeRequests {
   saveDraft(draft: Draft, options?: { push?: boolean }): Draft;
   changeFrom(draft: Draft, accountId: string, identityEmail: string): Draft;
   getDraft(id: string): Draft | null;
-  /** `last` is the draft as its card last showed it. Returns true if `messages.undo` can restore it. */
+  /** `last` is the draft as its compose window last showed it. Returns true if `messages.undo` can restore it. */
   deleteDraft(id: string, last?: Draft): boolean;
   openDraft(messageId: string): Draft;
   discardMessage(messageId: string): boolean;

@@ -12,7 +12,7 @@ import type { ChangeFailure } from "../../common/records/sync";
 export interface MessagesRequests {
   list(query: MessageQuery): MessageSummary[];
   get(id: string): MessageSummary | null;
-  /** Formatting that has held up the window is left out unless the user asks for it. */
+  /** Formatting that has made the window hang is left out unless the user asks for it. */
   body(id: string, withHeavyFormatting?: boolean): MessageContent;
   /** The new row of listed mail that another device has moved; null if it was deleted. Can take a full sync. */
   findMoved(gone: MessageSummary): MessageSummary | null;
@@ -33,7 +33,7 @@ export interface MessagesRequests {
 
 export interface MessagesEvents {
   "messages:changed": { accountId: string; folderId: string };
-  /** The message has held up the window, and is shown without its formatting from now on. */
+  /** The message has made the window hang, and is shown without its formatting from now on. */
   "messages:plainOnly": { id: string };
   "delete:failed": { accountId: string } & ChangeFailure;
   "mail:moved": AutoMove;

@@ -86,8 +86,10 @@ function lastOnset({ from, yearly, until }: Observance, wall: number): number {
   // `until` is in UTC, not in local time.
   const latest = Math.min(wall, until + DAY_MS);
   const year = new Date(latest).getUTCFullYear();
-  const hour = new Date(from).setUTCFullYear(1970, 0, 1);
-  const found = [year, year - 1].map((each) => dayIn(each, yearly) + hour).find((onset) => onset <= latest);
+  const timeOfDay = new Date(from).setUTCFullYear(1970, 0, 1);
+  const found = [year, year - 1]
+    .map((each) => dayIn(each, yearly) + timeOfDay)
+    .find((onset) => onset <= latest);
   return Math.max(from, found ?? from);
 }
 

@@ -115,7 +115,7 @@ export function replyBodyText(partstat: Answer, event: CalendarEvent, attendee: 
   return `${who} has ${VERB[partstat]} this invitation: ${titleOf(event.summary)}`;
 }
 
-/** A line break in a subject or a name would begin a header or a calendar line of the sender's choice. */
+/** A line break in a subject or a name would let the sender inject a header or a calendar line. */
 const withoutControls = (text: string) => text.replace(/[\u0000-\u001f\u007f]+/g, " ").trim();
 
 function person(property: string, { name, email }: EmailAddress, params = ""): string {

@@ -95,13 +95,13 @@ export async function verifyDetached(
     await result.verified;
     const key = candidates.find((candidate) => hasKeyId(candidate, result.keyID.toHex())) ?? signingKey;
     const created = (await result.signature).packets[0]?.created ?? null;
-    return { ...verdictFor(key, fromEmail), signedAt: created?.toISOString() ?? null };
+    return { ...verdictOnSigner(key, fromEmail), signedAt: created?.toISOString() ?? null };
   } catch (error) {
     return invalidPgpSignature((error as Error).message || "signature-mismatch", issuer);
   }
 }
 
-/** Signing and encryption make one OpenPGP message. */
+/** Encrypts the content, and signs it if there is a signer, in one OpenPGP message. */
 export async function encryptArmored(
   content: Uint8Array,
   recipientPublicArmored: string[],
@@ -141,7 +141,7 @@ export async function decryptArmored(
   const key = verificationKeys.find((candidate) => hasKeyId(candidate, keyId));
   if (!key) return { data, signature: unknownSigner(keyId) };
   const signature = await first.verified.then(
-    () => verdictFor(key, fromEmail),
+    () => verdictOnSigner(key, fromEmail),
     (error: Error) => invalidPgpSignature(error.message, key.getFingerprint()),
   );
   return { data, signature };
@@ -173,7 +173,7 @@ export function hasKeyId(key: Key, keyId: string): boolean {
   return key.getKeyIDs().some((id) => id.toHex() === keyId);
 }
 
-export function verdictFor(key: Key, fromEmail: string | null): PgpVerification {
+export function verdictOnSigner(key: Key, fromEmail: string | null): PgpVerification {
   const userIds = userIdsOf(key);
   const named = userIds.find(({ email }) => email === fromEmail);
   const mismatch = fromEmail !== null && userIds.length > 0 && !named;

@@ -16,7 +16,7 @@ import {
   type PgpVerification,
   readAllKeys,
   unknownSigner,
-  verdictFor,
+  verdictOnSigner,
   verificationDate,
 } from "./pgpCrypto";
 import { base64Lines } from "./protectedEntity";
@@ -117,7 +117,7 @@ async function openSigned(
     const [result] = signatures;
     if (!result) return { text, signature: invalidPgpSignature("no-signature") };
     await result.verified;
-    return { text, signature: verdictFor(key, fromEmail) };
+    return { text, signature: verdictOnSigner(key, fromEmail) };
   } catch (error) {
     return { text, signature: invalidPgpSignature((error as Error).message || "signature-mismatch") };
   }

@@ -38,6 +38,7 @@ export interface Browser {
 }
 
 const ERROR_OUTPUT_LENGTH = 4000;
+const LAST_OUTPUT_MS = 100;
 
 export function startBrowser(options: BrowserOptions): Browser {
   writePreferences(options.profile);
@@ -49,12 +50,18 @@ export function startBrowser(options: BrowserOptions): Browser {
   });
   const devTools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
   let output = "";
-  child.stderr!.setEncoding("utf8").on("data", (text: string) => {
+  const stderr = child.stderr!;
+  stderr.setEncoding("utf8").on("data", (text: string) => {
     output = (output + text).slice(-ERROR_OUTPUT_LENGTH);
   });
   const exitCode = new Promise<number | null>((resolve) => {
-    // Wait one tick, so that its last output has been read.
-    child.once("exit", (code) => setImmediate(resolve, code));
+    child.once("exit", (code) => {
+      const finish = () => resolve(code);
+      // Its last output may not have been read yet. A process that it leaves behind can keep the pipe open.
+      if (stderr.closed) finish();
+      stderr.once("close", finish);
+      setTimeout(finish, LAST_OUTPUT_MS);
+    });
     child.once("error", (error) => {
       console.error("[desktop] the browser does not start:", error.message);
       resolve(null);

@@ -121,7 +121,7 @@ test("a sign-in ends at its redirect, keeps its cookies and reports being closed
   expect(await first).toEqual({ ok: true, url: "http://127.0.0.1:9/callback?code=1#x" });
 
   // Two at once, such as the user's own and a plug-in's.
-  const known = { ...options, address: `${service.url}/known`, showWhenNeeded: true };
+  const known = { ...options, url: `${service.url}/known`, showWhenNeeded: true };
   const both = await Promise.all([openSignIn(host, profile, known), openSignIn(host, profile, known)]);
   const reached = { ok: true, url: "http://127.0.0.1:9/callback?code=2" };
   expect(both).toEqual([reached, reached]);

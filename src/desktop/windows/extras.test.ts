@@ -12,7 +12,7 @@ test("Windows settings are read from the registry; a missing value counts as on"
     return "";
   });
   expect(await extras.isTransparencyOff()).toBe(true);
-  expect(await extras.mutedNotifications()).toEqual({ allOff: false, appOff: false });
+  expect(await extras.readNotificationSwitches()).toEqual({ allOff: false, appOff: false });
   expect(keys).toEqual(["Personalize", "PushNotifications", "com.kestrovandu.nuvelomail"]);
 });
 

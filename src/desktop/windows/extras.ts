@@ -28,7 +28,7 @@ export function windowsExtras(helloScript: string | undefined, query = queryRegi
     hasTranslucentWindows: supportsNativeMaterial(release()),
     isTransparencyOff: () =>
       isOff(EFFECTS_TIMEOUT_MS, "EnableTransparency", `${WINDOWS}\\Themes\\Personalize`),
-    async mutedNotifications() {
+    async readNotificationSwitches() {
       const [allOff, appOff] = await Promise.all([
         isOff(NOTIFICATIONS_TIMEOUT_MS, "ToastEnabled", `${WINDOWS}\\PushNotifications`),
         isOff(

@@ -128,12 +128,12 @@ function trustSender({ store, emit }: EngineContext, accountId: string, email: s
 
 /** Where and how the account signs in. */
 function signInOf({ provider, oauth, imap, smtp }: AccountInput) {
-  const isOwn = provider === "imap";
+  const isGenericImap = provider === "imap";
   return {
     provider,
     authKind: oauth ? "oauth" : "password",
-    ...(isOwn && imap && { imap }),
-    ...(isOwn && smtp && { smtp }),
+    ...(isGenericImap && imap && { imap }),
+    ...(isGenericImap && smtp && { smtp }),
   } satisfies Partial<Account>;
 }
 
@@ -171,6 +171,6 @@ function updatedAccount(stored: Account, patch: AccountPatch): Account {
 function tidyIdentities({ email, displayName, identities }: Account): Identity[] {
   const own: Identity = { email, name: displayName, signatureHtml: "", isDefault: false };
   const all = findIdentity({ identities }, email) ? identities : [own, ...identities];
-  const standard = all.find(({ isDefault }) => isDefault) ?? findIdentity({ identities: all }, email);
-  return all.map((identity) => ({ ...identity, isDefault: identity === standard }));
+  const defaultIdentity = all.find(({ isDefault }) => isDefault) ?? findIdentity({ identities: all }, email);
+  return all.map((identity) => ({ ...identity, isDefault: identity === defaultIdentity }));
 }

@@ -21,7 +21,7 @@ export function applyFlags(
   context: EngineContext,
   messages: readonly MessageSummary[],
   patch: Partial<MessageFlags>,
-  { restoresAll: undoRestoresAllFlags = false } = {},
+  { undoRestoresAllFlags = false } = {},
 ): Inverse {
   const { store } = context;
   const before = groupBy(messages, ({ flags }) =>

@@ -64,7 +64,7 @@ export function messagesFeature(context: EngineContext, { localDrafts }: Letters
           }
           await changeChosen(context, "Flag change", ids, (part, log) =>
             log.addUndo(
-              applyFlags(context, store.getMessages(part), patch, { restoresAll: true }),
+              applyFlags(context, store.getMessages(part), patch, { undoRestoresAllFlags: true }),
               part.length,
             ),
           );

@@ -59,7 +59,7 @@ ${QUOTE_FOLD_CSS}`;
 export interface FrameOptions {
   dark: boolean;
   /** The warm grey page of the dark glass look. */
-  ash: boolean;
+  isGlassyAsh: boolean;
   /** Whether the earlier messages are shown from the start. */
   quoteOpen?: boolean;
 }
@@ -70,12 +70,12 @@ export interface FrameOptions {
  */
 export function frameDocument(
   body: CleanBody,
-  { dark, ash }: FrameOptions,
+  { dark, isGlassyAsh }: FrameOptions,
   fold: { labels: FoldLabels; token: string },
 ): string {
   const pictures = body.allowsRemotePictures ? "data: http: https:" : "data:";
   const policy = `default-src 'none'; style-src 'unsafe-inline'; font-src data:; img-src ${pictures}`;
-  const options = dark ? (ash ? "dark ash" : "dark") : "";
+  const options = dark ? (isGlassyAsh ? "dark ash" : "dark") : "";
   const attributes = Object.entries({
     ...body.attributes,
     class: `${options} ${body.attributes.class ?? ""}`.trim(),

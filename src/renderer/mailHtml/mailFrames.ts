@@ -94,7 +94,7 @@ function takePrerendered(container: Element, body: CleanBody, options: FrameOpti
     prerendered?.body === body &&
     prerendered.width === shownWidth &&
     prerendered.options.dark === options.dark &&
-    prerendered.options.ash === options.ash &&
+    prerendered.options.isGlassyAsh === options.isGlassyAsh &&
     !options.quoteOpen &&
     "moveBefore" in container;
   if (!prerendered || !fits) return null;

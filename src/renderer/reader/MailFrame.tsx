@@ -27,7 +27,7 @@ interface MailFrameProps {
  */
 export function MailFrame(props: MailFrameProps) {
   const { body, dark, focused } = props;
-  const { ash } = usePalette();
+  const { isGlassyAsh } = usePalette();
   const container = useRef<HTMLDivElement>(null);
   const frame = useRef<WrittenFrame>(null);
   const quoteOpen = useRef(false);
@@ -42,7 +42,7 @@ export function MailFrame(props: MailFrameProps) {
 
   useLayoutEffect(() => {
     const { suspect } = latest.current;
-    const options = { dark, ash, quoteOpen: quoteOpen.current };
+    const options = { dark, isGlassyAsh, quoteOpen: quoteOpen.current };
     const shown = withSuspect(suspect, () => showFrame(container.current!, body, options));
     const unmark = suspectMailFrame(shown.doc, suspect);
     frame.current = shown;
@@ -56,7 +56,7 @@ export function MailFrame(props: MailFrameProps) {
       stopHandling();
       unmark();
     };
-  }, [body, dark, ash, toggleQuote]);
+  }, [body, dark, isGlassyAsh, toggleQuote]);
 
   useEffect(() => {
     if (!focused || !body.quoted) return;

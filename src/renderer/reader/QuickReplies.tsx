@@ -5,7 +5,7 @@ import { useStore } from "../store/store";
 import { showFailure } from "../toasts/showFailure";
 import { Button } from "../ui/Button";
 
-/** Answers with a template at the press of a button. */
+/** Buttons that each open a reply with a template already filled in. */
 export function QuickReplies({ id, accountId }: { id: string; accountId: string }) {
   const [templates, setTemplates] = useState<Template[]>([]);
   useEffect(() => {

@@ -63,8 +63,10 @@ function prerender(
   const suspect = mailSuspect(content.body);
   const write = () => {
     if (!isNext()) return;
-    const { dark, ash } = currentPalette();
-    withSuspect(suspect, () => prerenderFrame(clean, { dark: dark && settings?.darkMail !== "light", ash }));
+    const { dark, isGlassyAsh } = currentPalette();
+    withSuspect(suspect, () =>
+      prerenderFrame(clean, { dark: dark && settings?.darkMail !== "light", isGlassyAsh }),
+    );
     suspectUntilPainted(suspect);
   };
   requestIdleCallback(() => void queueDrawing(write));

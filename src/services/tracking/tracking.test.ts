@@ -85,7 +85,11 @@ describe("polling", () => {
   });
 
   it("reports each event once, and asks only for new ones", async () => {
-    const events: PollerEvents = { beforePoll: vi.fn(async () => {}), onVersions: vi.fn(), onEvent: vi.fn() };
+    const events: PollerEvents = {
+      beforePoll: vi.fn(async () => {}),
+      onAppVersions: vi.fn(),
+      onEvent: vi.fn(),
+    };
     const poller = new TrackingPoller(store, service, 5000, events);
     await poller.poll();
     expect(calls).toEqual([]);
@@ -104,7 +108,7 @@ describe("polling", () => {
       ["possibly_auto", true],
       ["opened", true],
     ]);
-    expect(events.onVersions).toHaveBeenCalledWith({ version: "2.0" });
+    expect(events.onAppVersions).toHaveBeenCalledWith({ version: "2.0" });
 
     answer.body = { events: [load("a", 30)] };
     await new TrackingPoller(store, service, 5000, events).poll();
@@ -120,7 +124,7 @@ describe("polling", () => {
     answer.body = { events, cursor: "c1" };
     await new TrackingPoller(store, service, 5000, {
       beforePoll: async () => {},
-      onVersions: vi.fn(),
+      onAppVersions: vi.fn(),
       onEvent,
     }).poll();
     expect(
@@ -132,7 +136,7 @@ describe("polling", () => {
   });
 
   it("copes with a recipient who loads the picture again and again", async () => {
-    const events: PollerEvents = { beforePoll: async () => {}, onVersions: vi.fn(), onEvent: vi.fn() };
+    const events: PollerEvents = { beforePoll: async () => {}, onAppVersions: vi.fn(), onEvent: vi.fn() };
     sendTracked();
     const loads = Array.from({ length: 20_000 }, (_, n) => load(`e${n}`, 30));
     answer.body = { events: [...loads, { ...load("last", 40), kind: "click" }], cursor: "c1" };

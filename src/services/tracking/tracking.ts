@@ -100,7 +100,7 @@ export class Tracking implements EngineService {
     emit("tracking:ready", { isReady: true });
     this.poller = new TrackingPoller(store, service, POLL_MS, {
       beforePoll: () => registrar.run(),
-      onVersions: ({ version, beta }) => context.notifyServices("onVersionsPublished", version, beta),
+      onAppVersions: ({ version, beta }) => context.notifyServices("onVersionsPublished", version, beta),
       onEvent: (tracked, recipient, statusChanged) => {
         if (statusChanged) this.onReadStatusChanged(tracked, recipient);
         else emit("tracking:changed", { tracked, recipient, quiet: true });

@@ -2,14 +2,14 @@ import { HOSTS, LEGACY_HOSTS, withoutTrailingSlashes } from "../../common/hosts"
 import type { TrackedMessage, TrackedRecipient } from "../../common/records/tracking";
 import type { MailDb } from "../../core/mailDb";
 import { isTurnOver, nextTurn } from "../../core/turns";
-import type { PublishedVersions, TrackingService } from "./trackingService";
+import type { AppVersions, TrackingService } from "./trackingService";
 
 const CURSOR_KEY = "tracking.cursor:";
 
 export interface PollerEvents {
   /** Runs before each poll, so that the service knows the tokens that it is asked for. */
   beforePoll(): Promise<unknown>;
-  onVersions(versions: PublishedVersions): void;
+  onAppVersions(versions: AppVersions): void;
   onEvent(tracked: TrackedMessage, recipient: TrackedRecipient, statusChanged: boolean): void;
 }
 
@@ -55,7 +55,7 @@ export class TrackingPoller {
     const { store, service, events } = this;
     const tokens = store.tracking.listTokens();
     if (tokens.length === 0) return;
-    const response = await service.eventsSince(this.cursor, tokens, events.onVersions);
+    const response = await service.eventsSince(this.cursor, tokens, events.onAppVersions);
     for (const event of response.events) {
       if (isTurnOver()) await nextTurn();
       if (store.tracking.hasEvent(event.id)) continue;

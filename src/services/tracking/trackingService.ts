@@ -5,7 +5,7 @@ import { readJson } from "../../core/readResponse";
 
 const RESPONSE_TIMEOUT_MS = 30_000;
 
-export interface PublishedVersions {
+export interface AppVersions {
   version: string;
   beta?: string;
 }
@@ -80,12 +80,12 @@ export class TrackingService {
   async eventsSince(
     cursor: string | null,
     tokens: readonly string[],
-    onVersions: (versions: PublishedVersions) => void,
+    onAppVersions: (versions: AppVersions) => void,
   ): Promise<{ events: TrackingEvent[]; cursor: string | null }> {
     const query = cursor ? `?since=${encodeURIComponent(cursor)}` : "";
     const response = await post(this.serviceUrl, `/v1/events${query}`, { tokens }, this.apiKey);
     const versions = publishedVersions(response.headers);
-    if (versions) onVersions(versions);
+    if (versions) onAppVersions(versions);
     const body = (await readJson(response)) as { events?: unknown; cursor?: unknown };
     if (!Array.isArray(body.events)) throw new Error("tracking service sent no events");
     return {
@@ -95,7 +95,7 @@ export class TrackingService {
   }
 }
 
-function publishedVersions(headers: Headers): PublishedVersions | null {
+function publishedVersions(headers: Headers): AppVersions | null {
   const header = (name: string) =>
     (headers.get(`x-nuvelo-${name}`) ?? headers.get(`x-zm47-${name}`))?.trim() || undefined;
   const version = header("latest-version");

@@ -91,7 +91,7 @@ export class DraftCopies {
   async removeCopiesOfSentDraft(draftId: string, remoteDraftId: string | null): Promise<void> {
     const folder = this.context.folder("drafts");
     if (!folder) return;
-    this.context.refreshFolder(folder);
+    this.context.recountAndNotify(folder);
     try {
       if (remoteDraftId) await this.removeCopies(folder, [remoteDraftId]);
       // A copy that was being uploaded when the draft was sent has no record.
@@ -189,7 +189,7 @@ export class DraftCopies {
     const ids = uids.map((uid) => db.findIdByRemoteId(folder.id, uid)).filter((id) => id !== null);
     if (ids.length === 0) return;
     db.deleteMessages(ids);
-    this.context.refreshFolder(folder);
+    this.context.recountAndNotify(folder);
   }
 }
 

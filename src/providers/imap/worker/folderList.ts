@@ -88,7 +88,7 @@ function revertMove(context: WorkerContext, rowId: string, move: MovePayload, go
     count++;
   }
   db.removeOutbox(rowId);
-  context.refreshFolder(source);
+  context.recountAndNotify(source);
   if (count === 0) return;
   const detail = `The folder ${gone.name} is gone from the server`;
   events.onChangeFailed?.(accountId, { folderId: source.id, count, gaveUp: true, detail, change: "move" });

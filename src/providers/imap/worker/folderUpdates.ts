@@ -138,7 +138,7 @@ export class FolderUpdates {
       await storeFetched(this.context, folder, batch, isNew);
       if (folder.role === "sent") for (const { messageId } of batch) run.newInSent.add(messageId ?? "");
       const isFirstOfSeveral = next === 0 && fetching !== null;
-      if (isFirstOfSeveral) this.context.refreshFolder(folder);
+      if (isFirstOfSeveral) this.context.recountAndNotify(folder);
     }
   }
 

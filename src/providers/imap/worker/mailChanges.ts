@@ -38,7 +38,7 @@ export async function deleteOnServer(context: WorkerContext, payload: DeletePayl
     exactly: true,
   });
   await context.deleteMessages(stored);
-  context.refreshFolder(folder);
+  context.recountAndNotify(folder);
 }
 
 export type MailChange = SetFlagsPayload | MovePayload | DeletePayload;

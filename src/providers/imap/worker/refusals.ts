@@ -81,7 +81,7 @@ export class Refusals {
         db.setFlags([id], { ...flags, deleted: false });
       }
     });
-    for (const id of changed) this.context.refreshFolder({ id });
+    for (const id of changed) this.context.recountAndNotify({ id });
   }
 
   private dropLaterChanges(ids: ReadonlySet<string>): void {

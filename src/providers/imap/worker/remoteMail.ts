@@ -32,7 +32,7 @@ export class RemoteMail {
     );
     if (envelopes.length > 0) {
       await storeFetched(this.context, folder, envelopes);
-      this.context.refreshFolder(folder);
+      this.context.recountAndNotify(folder);
     }
     return { pulled: envelopes.length, exhausted: older.length < limit };
   }

@@ -119,7 +119,7 @@ export async function resolveMissingUids(context: WorkerContext, folder: Folder)
     for (const message of db.getMessages(ids)) passOnLabels(context, message);
     db.deleteMessages(ids);
   });
-  if (gone.length > 0) context.refreshFolder(folder);
+  if (gone.length > 0) context.recountAndNotify(folder);
   return [...found.values()];
 }
 

@@ -107,7 +107,7 @@ export class SentCopies {
       doubles.map(({ remoteId }) => remoteId),
     );
     db.deleteMessages(doubles.map(({ id }) => id));
-    this.context.refreshFolder(sent);
+    this.context.recountAndNotify(sent);
   }
 
   /** Servers file their copies within seconds. */

@@ -111,7 +111,7 @@ export class WorkerContext {
     );
   }
 
-  refreshFolder(folder: Pick<Folder, "id">): void {
+  recountAndNotify(folder: Pick<Folder, "id">): void {
     this.db.recountFolder(folder.id);
     this.events.onMessagesChanged?.(this.accountId, folder.id);
   }

@@ -15,7 +15,7 @@ function useSizeLimit(accountId: string): SizeLimit | null {
     /** Cleared when an event arrives, since an answer that comes after it is out of date. */
     let isAwaited = true;
     const take = (limit: SizeLimit | null) => setKnown(limit && { accountId, limit });
-    const response = (limit: SizeLimit | null) => {
+    const onResponse = (limit: SizeLimit | null) => {
       if (isAwaited) take(limit);
     };
     const stop = mail.on("compose:limit", (news) => {
@@ -23,7 +23,7 @@ function useSizeLimit(accountId: string): SizeLimit | null {
       isAwaited = false;
       take(news.limit);
     });
-    mail.compose.sizeLimit(accountId).then(response, () => response(null));
+    mail.compose.sizeLimit(accountId).then(onResponse, () => onResponse(null));
     return () => {
       isAwaited = false;
       stop();

@@ -10,7 +10,7 @@ import {
 import { useStore } from "../../store/store";
 import { OpFailure } from "../pluginBridge";
 import { connectGuard, startFocusGuard } from "./focusGuard";
-import type { WeighedMessage } from "./frameReader";
+import type { MeasuredMessage } from "./frameReader";
 import {
   frameAround,
   framesAwaitingWelcome,
@@ -74,32 +74,28 @@ function onMessage({ source, ports: [port, ...others] }: MessageEvent): void {
 function startReader(frame: RegisteredFrame, port: MessagePort): void {
   if (frame.reader) return;
   frame.reader = new Worker(new URL("./frameReader.ts", import.meta.url), { type: "module" });
-  frame.reader.onmessage = ({ data }: MessageEvent<WeighedMessage>) => receive(frame, data);
+  frame.reader.onmessage = ({ data }: MessageEvent<MeasuredMessage>) => receive(frame, data);
   frame.reader.postMessage(null, [port]);
 }
 
-function receive(frame: RegisteredFrame, { message, weight }: WeighedMessage): void {
+function receive(frame: RegisteredFrame, { message, size }: MeasuredMessage): void {
   if (countMessageAndDetectFlood(frame)) removeMisbehavingFrame(frame, "flood");
   else if (message?.type === "hello") {
     // A hello may be repeated but never needs to be large, so its weight counts against the frame.
-    countRejected(frame, weight);
+    countRejected(frame, size);
     frame.saidHello = true;
     void welcome(frame);
   } else if (message?.type === "request") {
-    void handleRequest(frame, message, weight).then((response) => post(frame, response));
+    void handleRequest(frame, message, size).then((response) => post(frame, response));
   } else if (message?.type === "hookResult" && frame.openHooks.delete(message.id)) {
-    void forwardHookResult(frame, message, weight);
-  } else countRejected(frame, weight);
+    void forwardHookResult(frame, message, size);
+  } else countRejected(frame, size);
 }
 
-async function forwardHookResult(
-  frame: RegisteredFrame,
-  result: RpcHookResult,
-  weight: number,
-): Promise<void> {
+async function forwardHookResult(frame: RegisteredFrame, result: RpcHookResult, size: number): Promise<void> {
   const { nuvelo, type, id } = result;
   const pass = (checked: RpcHookResult) => mail.plugins.hookResult(frame.pluginId, checked);
-  await runWithinByteLimit(frame, weight, async () => pass(await withRawAsBytes(result)))
+  await runWithinByteLimit(frame, size, async () => pass(await withRawAsBytes(result)))
     .catch((error) => pass({ nuvelo, type, id, error: asRpcError(error) }))
     .catch(() => {});
 }
@@ -116,11 +112,11 @@ async function welcome(frame: RegisteredFrame): Promise<void> {
 async function handleRequest(
   frame: RegisteredFrame,
   request: RpcRequest,
-  weight: number,
+  size: number,
 ): Promise<RpcResponse> {
   const envelope = { nuvelo: RPC_PROTOCOL, type: "response", id: request.id } as const;
   try {
-    const { response, rendererOp } = await runWithinByteLimit(frame, weight, () =>
+    const { response, rendererOp } = await runWithinByteLimit(frame, size, () =>
       runWithinCallLimit(frame, () => mail.plugins.rpc(frame.pluginId, request, contextOf(frame))),
     );
     return rendererOp ? { ...envelope, result: (await runRendererOp(frame, rendererOp)) ?? null } : response;

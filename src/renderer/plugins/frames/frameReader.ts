@@ -7,9 +7,9 @@ import { estimateSize, MESSAGE_SIZE_MAX } from "./messageSize";
  */
 
 /** A message as the window receives it. */
-export interface WeighedMessage {
+export interface MeasuredMessage {
   /** The message's estimated size, as `estimateSize` counts it. */
-  weight: number;
+  size: number;
   /** Only the envelope if the content can't be passed on; null if it isn't a valid message. */
   message: RpcMessage | null;
 }
@@ -19,16 +19,16 @@ addEventListener("message", ({ ports: [port] }) => {
 });
 
 function read(data: unknown): void {
-  const weight = estimateSize(data);
-  const pass = (weighed: WeighedMessage) => postMessage(weighed);
-  if (!isRpcMessage(data)) pass({ weight, message: null });
-  else if (weight > MESSAGE_SIZE_MAX) pass({ weight, message: envelopeOf(data) });
+  const size = estimateSize(data);
+  const pass = (weighed: MeasuredMessage) => postMessage(weighed);
+  if (!isRpcMessage(data)) pass({ size, message: null });
+  else if (size > MESSAGE_SIZE_MAX) pass({ size, message: envelopeOf(data) });
   else {
     try {
-      pass({ weight, message: plain(data) as RpcMessage });
+      pass({ size, message: plain(data) as RpcMessage });
     } catch {
       // Nested too deeply to be posted.
-      pass({ weight: MESSAGE_SIZE_MAX + 1, message: envelopeOf(data) });
+      pass({ size: MESSAGE_SIZE_MAX + 1, message: envelopeOf(data) });
     }
   }
 }

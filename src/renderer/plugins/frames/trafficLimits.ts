@@ -42,29 +42,29 @@ export function countMessageAndDetectFlood(frame: RegisteredFrame): boolean {
   return load.messages > MESSAGES_PER_SECOND_MAX;
 }
 
-/** Adds up the weight of rejected messages. A frame that keeps sending them is removed. */
-export function countRejected(frame: RegisteredFrame, weight: number): void {
+/** Adds up the size of rejected messages. A frame that keeps sending them is removed. */
+export function countRejected(frame: RegisteredFrame, size: number): void {
   const load = loadOf(frame);
-  load.refused += weight;
+  load.refused += size;
   if (load.refused > REJECTED_BYTES_PER_MINUTE_MAX) removeMisbehavingFrame(frame, "flood");
 }
 
 /** Passes a message on, unless the frame already has too much data in flight. */
 export async function runWithinByteLimit<Result>(
   frame: RegisteredFrame,
-  weight: number,
+  size: number,
   passOn: () => Promise<Result>,
 ): Promise<Result> {
   const load = loadOf(frame);
-  if (load.bytesInFlight + weight > MESSAGE_SIZE_MAX) {
-    countRejected(frame, weight);
+  if (load.bytesInFlight + size > MESSAGE_SIZE_MAX) {
+    countRejected(frame, size);
     throw new OpFailure(RPC_ERRORS.NOT_AVAILABLE, "too large, or too much at once");
   }
-  load.bytesInFlight += weight;
+  load.bytesInFlight += size;
   try {
     return await passOn();
   } finally {
-    load.bytesInFlight -= weight;
+    load.bytesInFlight -= size;
   }
 }
 

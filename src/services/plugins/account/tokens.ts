@@ -7,7 +7,7 @@ const REFRESH_SECRET = "plugins.account.refresh";
 const PROFILE = "plugins.account.profile";
 /** A margin before expiry, since a request takes time to reach the service. */
 const SPARE_SECONDS = 30;
-const USUAL_SECONDS = 900;
+const DEFAULT_LIFETIME_SECONDS = 900;
 
 export const tokenResponseSchema = z.object({
   access_token: z.string().min(1),
@@ -35,7 +35,7 @@ export class AccountTokens {
   save({ access_token, refresh_token, expires_in, account }: z.output<typeof tokenResponseSchema>): void {
     this.secrets.set(REFRESH_SECRET, refresh_token);
     this.store.setKv(PROFILE, account);
-    const seconds = Math.max(SPARE_SECONDS, expires_in || USUAL_SECONDS) - SPARE_SECONDS;
+    const seconds = Math.max(SPARE_SECONDS, expires_in || DEFAULT_LIFETIME_SECONDS) - SPARE_SECONDS;
     this.access = { token: access_token, until: Date.now() + seconds * 1000 };
   }
 

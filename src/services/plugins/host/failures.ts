@@ -38,14 +38,14 @@ export class PluginFailures {
   }
 
   /** With `isMuted`, the user is only told if the plug-in gets switched off. */
-  record(pluginId: string, text: string, kind: FailureKind = "error", isQuiet = false): void {
+  record(pluginId: string, text: string, kind: FailureKind = "error", isMuted = false): void {
     const plugin = this.installed.get(pluginId);
     if (!plugin) return;
     this.statistics.record(plugin, kind, text);
     this.installed.setLastError(pluginId, text.slice(0, TEXT_MAX));
     const reason = this.addStrike(pluginId, kind);
     if (reason && plugin.enabled && !protectsOutgoingMail(plugin)) this.turnOff(plugin, `${reason}: ${text}`);
-    else if (!isQuiet) {
+    else if (!isMuted) {
       this.emit("plugins:notice", { pluginId, kind: "error", text: `${plugin.manifest.name}: ${text}` });
     }
   }

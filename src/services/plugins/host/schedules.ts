@@ -11,7 +11,7 @@ const RUN_TIMEOUT_MS = 60_000;
 /** When a schedule last ran, or was first seen. */
 const lastRunKey = (pluginId: string, scheduleId: string) => `plugins.schedule.${pluginId}.${scheduleId}`;
 
-/** Runs the plug-ins' periodic tasks. Runs missed while the program was closed are made up for once. */
+/** Runs the plug-ins' periodic tasks. If runs were missed while the program was closed, the task runs once to catch up. */
 export class Schedules {
   private readonly running = new Set<string>();
 
@@ -28,9 +28,9 @@ export class Schedules {
       for (const schedule of manifest.extensionPoints.schedules ?? []) {
         if (this.isLocked()) return;
         const key = lastRunKey(id, schedule.id);
-        const mark = this.store.getKv<string | null>(key, null);
-        if (mark === null) this.store.setKv(key, nowIso());
-        else if (now - Date.parse(mark) >= schedule.intervalMinutes * MINUTE_MS) {
+        const lastRunAt = this.store.getKv<string | null>(key, null);
+        if (lastRunAt === null) this.store.setKv(key, nowIso());
+        else if (now - Date.parse(lastRunAt) >= schedule.intervalMinutes * MINUTE_MS) {
           await this.run(id, schedule.id);
         }
       }

@@ -43,7 +43,7 @@ export class PluginStatistics {
     inBackground(() => this.flush(QUIT_TIMEOUT_MS));
   }
 
-  /** False if anything is still waiting to be sent. */
+  /** False if sending failed; the counts are kept for later. */
   async flush(timeoutMs = RESPONSE_TIMEOUT_MS): Promise<boolean> {
     if (this.sending) return true;
     while (this.queue.size > 0 && this.isWanted()) {

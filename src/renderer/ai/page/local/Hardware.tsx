@@ -6,12 +6,12 @@ import { type Translate, useT } from "../../../i18n/useT";
 const VERDICT_TONES = { weak: "text-danger", small: "text-caution", good: "text-success" };
 
 /** This computer's hardware, and what it can run. */
-export function Hardware({ runtime, isBuiltIn }: { runtime: AiRuntimeView; isBuiltIn: boolean }) {
+export function Hardware({ runtime, isBuiltInEngine }: { runtime: AiRuntimeView; isBuiltInEngine: boolean }) {
   const t = useT();
   const { hardware, routing } = runtime;
   const { totalRamBytes, freeDiskBytes, cpuModel, arch, cpuCores, verdict } = hardware;
   const model = routing.summary.modelId;
-  const seconds = isBuiltIn && model ? hardware.expectedSummarySeconds[model] : undefined;
+  const seconds = isBuiltInEngine && model ? hardware.expectedSummarySeconds[model] : undefined;
   return (
     <section className="rounded-xl bg-sunken px-4 py-3 text-sm">
       <h2 className="font-semibold">{t("aip.hw.title")}</h2>

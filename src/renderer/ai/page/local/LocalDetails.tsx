@@ -25,7 +25,7 @@ export function LocalDetails({ runtime, reload }: AiRuntimeState) {
   const isBuiltIn = local.engine === "builtin";
   return (
     <div className="flex flex-col gap-5">
-      {runtime && <Hardware runtime={runtime} isBuiltIn={isBuiltIn} />}
+      {runtime && <Hardware runtime={runtime} isBuiltInEngine={isBuiltIn} />}
       <Engine local={local} ollama={runtime?.ollama ?? null} reload={reload} />
       {isBuiltIn && runtime && (
         <>

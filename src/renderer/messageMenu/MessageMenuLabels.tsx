@@ -85,7 +85,7 @@ function NewLabel({ ids }: { ids: string[] }) {
       aria-label={t("inbox.labelName")}
       onChange={(event) => setName(event.target.value)}
       onKeyDown={(event) => {
-        if (event.key === "Enter") void create();
+        if (event.key === "Enter" && !event.nativeEvent.isComposing) void create();
         // Keep typed letters from the menu, which would use them to jump to an item.
         if (event.key !== "Escape") event.stopPropagation();
       }}

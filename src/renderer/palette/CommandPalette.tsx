@@ -71,6 +71,7 @@ function Palette() {
   };
 
   const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return;
     const actions: Record<string, () => void> = {
       ArrowDown: () => setAt(Math.min(at + 1, entries.length - 1)),
       ArrowUp: () => setAt(Math.max(at - 1, 0)),

@@ -20,7 +20,9 @@ export function SaveOnBlurInput({ value, onSave, className, ...input }: SaveOnBl
         const text = event.target.value.trim();
         if (text !== value) onSave(text);
       }}
-      onKeyDown={(event) => event.key === "Enter" && event.currentTarget.blur()}
+      onKeyDown={(event) =>
+        event.key === "Enter" && !event.nativeEvent.isComposing && event.currentTarget.blur()
+      }
       className={`h-8 rounded-md border border-line-strong bg-raised px-2.5 text-sm disabled:opacity-60 ${className}`}
       {...input}
     />

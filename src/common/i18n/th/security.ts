@@ -30,6 +30,7 @@ export const security: TextsOf<typeof english> = {
   "security.pgp.noKeys": "ยังไม่มีกุญแจ",
   "security.pgp.secret": "กุญแจลับ",
   "security.pgp.expires": "หมดอายุ {date}",
+  "security.pgp.trust": "ความเชื่อถือในกุญแจนี้",
   "security.pgp.trust.own": "ของฉัน",
   "security.pgp.trust.trusted": "เชื่อถือแล้ว",
   "security.pgp.trust.autocrypt": "จาก Autocrypt",

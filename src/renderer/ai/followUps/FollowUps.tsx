@@ -41,7 +41,7 @@ export function FollowUps() {
       await mail.ai.followUpAct(trackedId, action);
     } catch (failure) {
       showFailure(failure);
-      return;
+      return load();
     }
     const undo = {
       label: t(action === "snooze" ? "ai.followUpSnoozed" : "ai.followUpDismissed"),

@@ -2,6 +2,7 @@ import { LayoutTemplate, Save } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { Template } from "../../../common/records/templates";
 import { useT } from "../../i18n/useT";
+import { showFailure } from "../../toasts/showFailure";
 import { askText } from "../../ui/ask";
 import { classes } from "../../ui/classes";
 import { MenuHeading, MenuSeparator } from "../../ui/Menu";
@@ -30,8 +31,7 @@ export function TemplateMenu({ accountId, onInsert, onSaveCurrent, onSaved }: Te
       position: 0,
       updatedAt: "",
     };
-    const saved = await mail.templates.save(template).catch(() => null);
-    if (saved) onSaved?.(saved);
+    onSaved?.(await mail.templates.save(template));
   };
   return (
     <Pop label={t("templates.title")} trigger={<LayoutTemplate aria-hidden />} className="w-72">
@@ -51,7 +51,7 @@ export function TemplateMenu({ accountId, onInsert, onSaveCurrent, onSaved }: Te
             role="menuitem"
             onClick={() => {
               close();
-              void save();
+              void save().catch(showFailure);
             }}
             className={classes(MENU_ROW_CLASSES, "hover:bg-hover focus:bg-hover")}
           >

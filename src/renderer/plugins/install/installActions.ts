@@ -11,7 +11,8 @@ export interface InstallActions {
   confirmInstall(): Promise<void>;
   cancelInstall(): Promise<void>;
   setEnabled(id: string, enabled: boolean): Promise<void>;
-  uninstall(id: string): Promise<void>;
+  /** Returns whether it worked. A failure is shown. */
+  uninstall(id: string): Promise<boolean>;
   /** `refresh` asks the registry; without it, a cached catalogue is used if there is one. */
   loadCatalog(refresh?: boolean): Promise<void>;
 }
@@ -81,11 +82,13 @@ export function installActions(set: SetPlugins, get: GetPlugins): InstallActions
       const name = get().plugins.find((plugin) => plugin.id === id)?.manifest.name ?? id;
       try {
         await mail.plugins.uninstall(id);
-        useStore.getState().showToast(t("plugins.uninstalled", { name }));
       } catch (error) {
         showFailure(error);
+        return false;
       }
+      useStore.getState().showToast(t("plugins.uninstalled", { name }));
       if (get().settingsPageFor === id) set({ settingsPageFor: null });
+      return true;
     },
 
     async loadCatalog(refresh = false) {

@@ -5,6 +5,5 @@ import { usePluginStore } from "../pluginStore";
 /** Returns whether the plug-in was uninstalled. */
 export async function confirmAndUninstall(id: string, name: string): Promise<boolean> {
   const isConfirmed = await askConfirm(t("plugins.confirmUninstall", { name }), t("plugins.uninstall"));
-  if (isConfirmed) await usePluginStore.getState().uninstall(id);
-  return isConfirmed;
+  return isConfirmed && usePluginStore.getState().uninstall(id);
 }

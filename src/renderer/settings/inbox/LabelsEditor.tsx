@@ -93,7 +93,9 @@ function LabelRow({ label, onDelete }: { label: Label; onDelete: () => void }) {
         aria-label={t("inbox.labelName")}
         onChange={(event) => setName(event.target.value)}
         onBlur={() => name.trim() !== label.name && void rename()}
-        onKeyDown={(event) => event.key === "Enter" && event.currentTarget.blur()}
+        onKeyDown={(event) =>
+          event.key === "Enter" && !event.nativeEvent.isComposing && event.currentTarget.blur()
+        }
         className="h-8 min-w-0 flex-1 rounded-md bg-transparent px-2 text-sm hover:bg-hover focus:bg-hover"
       />
       <span className="text-xs text-muted tabular-nums">

@@ -28,6 +28,7 @@ export function SettingsSearch({
   };
 
   const onArrowKey = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return;
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     const stops = [...container.current!.querySelectorAll<HTMLElement>("input, [data-hit]")];
     const at = stops.indexOf(event.target as HTMLElement);
@@ -36,6 +37,7 @@ export function SettingsSearch({
     stops[at + step]?.focus();
   };
   const onInputKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return;
     if (event.key === "Enter" && hits[0]) open(hits[0]);
     if (event.key !== "Escape" || !query) return;
     event.stopPropagation();

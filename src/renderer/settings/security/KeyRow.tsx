@@ -50,7 +50,7 @@ export function KeyRow({ pgpKey }: { pgpKey: PgpKey }) {
         </p>
       </div>
       <Select
-        label={t("security.pgp.keyring")}
+        label={t("security.pgp.trust")}
         value={trust}
         disabled={hasPrivate}
         options={TRUSTS.map((value) => ({ value, label: t(`security.pgp.trust.${value}`) }))}

@@ -82,6 +82,8 @@ async function compressPicture(picture: ImageBitmap, kind: PictureKind, plate: b
   let found: { best: Blob; size: Size; isDark: boolean } | null = null;
   while (true) {
     for (const quality of [null, ...qualities]) {
+      // JPEG has no transparency: without this, see-through corners would turn black.
+      if (quality !== null) fillBackground(drawn, "destination-over");
       const blob = await (quality === null
         ? encodePicture(drawn, "image/png")
         : encodePicture(drawn, "image/jpeg", quality));
@@ -113,12 +115,20 @@ function drawPicture(
     return canvas;
   }
   const margin = plate ? Math.round(PLATE_MARGIN * Math.min(width, height)) : 0;
-  if (plate) {
-    context.fillStyle = "#ffffff";
-    context.fillRect(0, 0, width, height);
-  }
+  if (plate) fillBackground(canvas);
   context.drawImage(picture, margin, margin, width - 2 * margin, height - 2 * margin);
   return canvas;
+}
+
+/** Fills the canvas with white. "destination-over" puts it behind what is drawn already. */
+function fillBackground(
+  canvas: HTMLCanvasElement,
+  operation: GlobalCompositeOperation = "source-over",
+): void {
+  const context = canvas.getContext("2d")!;
+  context.globalCompositeOperation = operation;
+  context.fillStyle = "#ffffff";
+  context.fillRect(0, 0, canvas.width, canvas.height);
 }
 
 /** Checks whether a picture has transparent parts, and whether its artwork is dark. */

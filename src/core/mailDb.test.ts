@@ -413,6 +413,19 @@ describe("search", () => {
   test("any keyword is enough for a search by relevance", () => {
     expect(subjects(db.searchAny(["acme", "nothing at all"]))).toEqual(["Invoice from ACME"]);
   });
+
+  test("mail of an account that is being removed isn't found any more", () => {
+    const { db, folders } = aMailStore();
+    db.upsertMessages([anEnvelope(folders.inbox, 1, { subject: "Invoice" })]);
+    const searches = () => [
+      db.search("inv"),
+      db.searchAny(["invoice"]),
+      db.searchStructured({ terms: "invoice" }),
+    ];
+    expect(searches().map(subjects)).toEqual([["Invoice"], ["Invoice"], ["Invoice"]]);
+    db.beginAccountRemoval("me");
+    expect(searches()).toEqual([[], [], []]);
+  });
 });
 
 describe("the queue", () => {

@@ -2,6 +2,7 @@ import type { MessageSummary, SearchOptions, StructuredQuery } from "../../commo
 import { json } from "../store/rows";
 import type { ColumnStatement } from "../store/statements";
 import { prefixTerm } from "../store/unspacedText";
+import { NOT_REMOVED } from "./accounts";
 import { listIdsByRowid } from "./listings";
 import type { MailStore } from "./mailStore";
 import { AI_LABEL, LABEL_IDS, rowToMessage, storedCategories } from "./messageRow";
@@ -10,6 +11,8 @@ import { parseSearchQuery } from "./searchQuery";
 
 const NO_LIMIT = 1_000_000;
 const SORTED_MATCHES_MAX = 5000;
+/** The mail of an account that is being removed is deleted in steps, and isn't found meanwhile. */
+const IS_FINDABLE = `m.deleted = 0 AND m.account_id NOT IN (SELECT id FROM accounts WHERE NOT ${NOT_REMOVED})`;
 
 /** The search field: words, `label:` and `category:`; newest first. */
 export function search(store: MailStore, query: string, options: SearchOptions = {}): MessageSummary[] {
@@ -31,7 +34,7 @@ function matchesOf(store: MailStore, query: string, options: SearchOptions): num
   const words = cleanWords(text.split(/\s+/));
   if (words.length === 0 && labels.length === 0 && categories.length === 0) return [];
 
-  const where = ["m.deleted = 0"];
+  const where = [IS_FINDABLE];
   const values: unknown[] = [];
   for (const name of labels) {
     const label = store.labels.findByName(name);
@@ -99,7 +102,7 @@ export function searchAny(
       `SELECT m.* FROM (
          SELECT m.rowid AS place, messages_fts.rank AS rank
          FROM messages_fts JOIN messages m ON m.rowid = messages_fts.rowid
-         WHERE messages_fts MATCH ? AND m.deleted = 0 ${inAccount}
+         WHERE messages_fts MATCH ? AND ${IS_FINDABLE} ${inAccount}
          ORDER BY messages_fts.rank LIMIT ?) best
        CROSS JOIN messages m ON m.rowid = best.place ORDER BY best.rank`,
     )
@@ -113,7 +116,7 @@ export function searchAny(
 
 /** A search by fields, which a plain-language question is turned into; newest first. */
 export function searchStructured(store: MailStore, query: StructuredQuery): MessageSummary[] {
-  const where = ["m.deleted = 0"];
+  const where = [IS_FINDABLE];
   const values: unknown[] = [];
   const add = (condition: string, ...bound: unknown[]) => {
     where.push(condition);

@@ -13,7 +13,10 @@ export function exitWithError(message) {
   process.exit(1);
 }
 
-/** Installs missing Debian packages when run as root; otherwise prints the install command and exits. */
+/**
+ * Installs missing Debian packages when run as root; otherwise prints the install command and exits. `whoNeeds`
+ * begins that message, such as "The demo needs".
+ */
 export function ensureDebianPackages(packages, whoNeeds) {
   // biome-ignore lint/suspicious/noTemplateCurlyInString: the placeholders are dpkg-query's own
   const known = spawnSync("dpkg-query", ["-W", "-f", "${Package} ${db:Status-Abbrev}\n", ...packages], {

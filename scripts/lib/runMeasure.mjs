@@ -1,3 +1,4 @@
+// Runs one bench or torture in a process of its own and prints its result. `measure.mjs` starts it.
 import { pathToFileURL } from "node:url";
 
 const [kind, name, bundle, ...rest] = process.argv.slice(2);

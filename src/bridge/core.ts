@@ -15,6 +15,7 @@ interface Request {
   id: number;
   channel?: string;
   args?: unknown[];
+  /** Set when the page asks for the path of a file, which it holds under this number. */
   file?: number;
 }
 

@@ -5,6 +5,7 @@ import type { AccountErrorCode } from "./records/sync";
 /** The tag keeps the code where an error is stored as text, such as in an account's last state. */
 export const accountError = (code: AccountErrorCode, text: string): CodedError =>
   new CodedError(code, `[nuvelo:${code}] ${text}`);
+/** Errors that the legacy product stored are tagged "zm47". */
 const TAG_RE = /\[(?:nuvelo|zm47):([a-z-]+)\]/;
 
 type Test = (error: ErrorFields, text: string, all: string) => boolean;

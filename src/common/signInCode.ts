@@ -9,7 +9,7 @@ interface Span {
   end: number;
 }
 
-/** A phrase further away than this says nothing about a number. */
+/** A phrase that is more characters away than this says nothing about a number. */
 const WINDOW = 80;
 const TEXT_MAX = 3000;
 
@@ -67,6 +67,7 @@ function spans(pattern: RegExp, text: string): Span[] {
 
 const distance = (a: Span, b: Span) => Math.max(0, a.start - b.end, b.start - a.end);
 
+/** The most likely code in a text. */
 function findIn(raw: string): string | undefined {
   const text = raw.replace(/\s+/g, " ").slice(0, TEXT_MAX);
   const phrases = spans(CODE_PHRASE, text);

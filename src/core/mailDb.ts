@@ -107,6 +107,7 @@ export class MailDb extends MailStore {
   searchStructured = this.bind(search.searchStructured);
 
   suggestContacts = this.bind(people.suggestContacts);
+  /** Notes a recipient of sent mail, so that the composer suggests them sooner. */
   bumpContact = this.bind(people.bumpContact);
 
   saveDraft = this.bind(drafts.saveDraft);
@@ -131,6 +132,7 @@ export class MailDb extends MailStore {
   getOutbox = this.bind(outbox.getOutbox);
   removeOutbox = this.bind(outbox.removeOutbox);
   updateOutboxPayload = this.bind(outbox.updateOutboxPayload);
+  /** Postpones an operation that has failed. */
   failOutbox = this.bind(outbox.failOutbox);
   cancelDraftPushes = this.bind(outbox.cancelDraftPushes);
   countOutbox = this.bind(outbox.countOutbox);
@@ -162,6 +164,7 @@ export class MailDb extends MailStore {
 
   getSettings = this.bind(settings.getSettings);
   setSettings = this.bind(settings.setSettings);
+  /** Small values that the services store by key. */
   getKv = this.bind(settings.getKv);
   setKv = this.bind(settings.setKv);
   deleteKv = this.bind(settings.deleteKv);
@@ -174,6 +177,7 @@ export class MailDb extends MailStore {
       draftPictures.deleteAllUnusedPictures(this);
       this.dropDuplicateAttachments();
       this.backfillSnippets();
+      // Decides which new people the composer may suggest.
       this.book.evaluatePending();
     } catch (error) {
       this.close();

@@ -2,6 +2,7 @@ import { isDraftCopy } from "../common/draftMessageIds";
 import { type FolderRole, isTrashOrSpam } from "../common/records/accounts";
 import type { MessageSummary } from "../common/records/messages";
 
+/** Which copy of a message to show, by the role of its folder: the lowest number wins. */
 const PREFERENCE: Partial<Record<FolderRole, number>> = {
   inbox: 0,
   sent: 1,

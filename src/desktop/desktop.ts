@@ -51,6 +51,7 @@ export type Unsubscribe = () => void;
 export interface DesktopEvents {
   suspend: () => void;
   resume: () => void;
+  /** The computer's screen was locked. This isn't the app lock. */
   lock: () => void;
   unlock: () => void;
   /** The user signs out or the computer shuts down. */
@@ -102,12 +103,13 @@ export type HangCause = "script" | "layout" | "painting";
 export interface PageLoss {
   /** "killed" means terminated from outside, which includes the whole browser exiting. */
   cause: HangCause | "crash" | "killed";
-  /** The last note that the page passed to `nuveloNote`. */
+  /** What the page was drawing, as it last reported through `nuveloNote`. */
   note: DrawingNote | null;
 }
 
 export interface PageDelay {
   cause: HangCause;
+  /** What the page was drawing, as it last reported. */
   note: DrawingNote | null;
   /** The processor time that went into it, as far as it was measured. */
   busyMs: number;
@@ -313,6 +315,7 @@ export interface Tray {
   destroy(): void;
 }
 
+/** The entry that starts the program when the user signs in to the computer. */
 export interface LoginItem {
   name: string;
   enabled: boolean;

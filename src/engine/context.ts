@@ -39,7 +39,7 @@ export interface EngineDeps {
   /** The program runs from its source. */
   development?: boolean;
   telemetry?: TelemetrySink;
-  /** Maps a stored path under the former product's folders to the file's current location. */
+  /** Maps a stored path under the legacy product's folders to the file's current location. */
   remapPath?: (path: string) => string;
   oauthClients?: OAuthClients;
   /** Turns off translucent window backgrounds. */
@@ -54,7 +54,7 @@ export interface EngineDeps {
   log?: DiagnosticLog;
   /** Without this, none of the maker's services is contacted. */
   makerServices?: MakerServices;
-  /** Quits the program. At the very end it calls `last` with the arguments that the program was started with. */
+  /** Quits the program. At the very end it calls `onExit` with the arguments that the program was started with. */
   quit?: (last: (args: string[]) => void) => void;
   testOverrides?: TestOverrides;
 }
@@ -145,8 +145,11 @@ export interface EngineService {
   /** Mail moved to another tab when its body arrived. */
   onTabsReassigned?(accountId: string, changes: CategoryChange[]): void;
   onReadStatusChanged?(tracked: TrackedMessage, recipient: TrackedRecipient): void;
+  /** The server has accepted a message, or one recipient's part of it. */
   onSent?(accountId: string, part: SentPart): void;
+  /** The server has refused a message as a whole. */
   onSendRejected?(accountId: string, rejection: SendRejection): void;
+  /** The server has refused some recipients. The others get the message. */
   onSendPartial?(accountId: string, partial: SendPartial): void;
 }
 

@@ -1,6 +1,7 @@
 import { keepNewest } from "../common/keepNewest";
 import { newId } from "../core/ids";
 
+/** Undoes a change. */
 export type Inverse = () => Promise<void> | void;
 
 const ENTRIES_MAX = 20;

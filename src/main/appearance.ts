@@ -23,7 +23,7 @@ export class Appearance {
     this.supportsTranslucency = desktop.extras.hasTranslucentWindows && !options.noMaterial;
   }
 
-  /** The background of a window that is about to be made. */
+  /** Applies the saved theme, and returns the background colour for the window. */
   applySavedTheme(settings: AppSettings | null): string {
     const { mode, scheme } = resolveTheme(settings?.theme ?? "system", {
       systemDark: this.desktop.theme.systemDark,

@@ -17,6 +17,7 @@ interface BackgroundOptions {
   unreadCount: () => number;
   /** The command that starts the program; null if it can't start at login. */
   loginCommand: (() => string[]) | null;
+  /** An automated run shows no tray icon and no notifications. */
   automated: boolean;
   keepsRunningWhenAutomated: boolean;
 }
@@ -96,6 +97,7 @@ export class Background {
     this.tray = null;
   }
 
+  /** Tells the user, the first time only, that the program goes on running in the tray. */
   private hintOnce(): void {
     const { settings, saveSettings, desktop, automated, translate } = this.options;
     const { notifications } = settings();

@@ -78,11 +78,13 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
       engineLog: text("NUVELOMAIL_AI_ENGINE_LOG") === "1",
     },
 
+    /** A file whose lines are copied into the log at the start. */
     logSeedFile: testVariable("NUVELOMAIL_TEST_LOG_SEED"),
     /** The former product's data folder, regardless of where ours is. */
     legacyUserData:
       testVariable("NUVELOMAIL_TEST_LEGACY_ROOT") ?? join(configFolder(variables), LEGACY_APP_FOLDER),
     skipPathRepair: isTestSwitchOn("NUVELOMAIL_TEST_SKIP_PATH_REPAIR"),
+    /** Changes the key that new attachments are encrypted with. */
     attachmentSalt: testVariable("NUVELOMAIL_TEST_ATTACHMENT_SALT"),
     /** Shorter times and other overrides for automated runs of the engine. */
     testOverrides: {

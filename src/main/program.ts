@@ -228,6 +228,7 @@ export class Program {
     ]);
     if (this.startedOver) this.tellOfNewDatabase();
     this.options.desktop.on("allWindowsClosed", () => {
+      // `keepRunning` only tells whether the program should go on without a window.
       if (!this.background.keepRunning()) void this.quit();
     });
   }
@@ -241,6 +242,7 @@ export class Program {
   private connectWindow(window: MainWindow): void {
     this.window = window;
     window.setBackground(this.features.appearance.applySavedTheme(this.context.store.getSettings()));
+    // From now on, closing the window may only hide it.
     this.background.attach(window);
     onReturn(window, () => this.wakeWatch?.wake());
     for (const signal of ["show", "restore"] as const)
@@ -258,7 +260,7 @@ export class Program {
     });
   }
 
-  /** While the program is locked, only the lock screen's requests are handled. */
+  /** Refuses requests for missing plug-ins and, while the program is locked, all but the lock screen's. */
   private refuseIfLocked(channel: string): void {
     if (this.lock.isLocked() && !ALLOWED_WHILE_LOCKED.includes(channel)) throw new Refusal("locked");
     refuseWithoutPlugins(channel, this.features.requests);

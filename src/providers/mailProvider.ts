@@ -46,6 +46,7 @@ export interface SyncOptions {
 }
 
 export interface SyncFolderResult {
+  /** The first of the new messages; `remainingUids` has the others. */
   upserts: MessageEnvelope[];
   /** UIDs of more new messages, to be fetched in this order. */
   remainingUids: number[];
@@ -68,6 +69,7 @@ export interface FetchedBody {
   attachments: FetchedAttachment[];
   inReplyTo: string | null;
   references: string[];
+  /** The message is a read receipt (message disposition notification). */
   isMdn: boolean;
 }
 

@@ -13,6 +13,7 @@ import { bypassEditQueue } from "./store/edits";
 import { useStore } from "./store/store";
 
 relayErrors();
+// Reminds the core what the page is drawing, so that it knows what to blame for a hang.
 repeatDrawingNoteOnInput();
 ignoreStrayClicks();
 ignoreStrayDrops();

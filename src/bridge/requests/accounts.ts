@@ -10,6 +10,7 @@ export interface AccountsRequests {
   add(input: AccountInput): Account;
   update(id: string, patch: AccountPatch): Account;
   remove(id: string): void;
+  /** Adds an account through the provider's sign-in in the browser. */
   oauth(provider: OAuthProvider): Account;
 }
 

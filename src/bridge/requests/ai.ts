@@ -45,6 +45,7 @@ export interface AiRequests {
   indexStatus(): IndexStatus;
   indexDelete(): IndexStatus;
   indexRebuild(): IndexStatus;
+  /** Labels the mail that is already in the inbox by priority. */
   sortStart(accountId?: string): SortStatus;
   sortStop(): SortStatus;
   sortStatus(): SortStatus;
@@ -55,6 +56,7 @@ export interface AiRequests {
   styleClear(accountId: string): void;
   runtime(): AiRuntimeView;
   modelDownload(id: string): void;
+  /** Downloads the small chat model and the search model; "full" adds the larger chat model. */
   modelSetup(kind: "fast" | "full"): void;
   modelPause(id: string): void;
   modelCancel(id: string): void;

@@ -11,6 +11,7 @@ export interface BlockingRequests {
   preview(senders: BlockSender[]): BlockPreview;
   block(request: BlockRequest): BlockResult;
   unblock(pattern: string): BlockEntry | null;
+  /** Undoes `unblock`, given the entry that it returned. */
   restore(entry: BlockEntry): void;
   list(): BlockList;
 }

@@ -5,7 +5,9 @@ import type { SizeLimit } from "../../common/records/sync";
 
 export interface ComposeRequests {
   newDraft(accountId: string, identityEmail?: string, purpose?: "new" | "reply"): Draft;
+  /** Creates a reply to a message, or a letter that forwards it. */
   quoteFor(messageId: string, mode: "reply" | "replyAll" | "forward"): Draft;
+  /** `push` also updates the copy on the server at once. */
   saveDraft(draft: Draft, options?: { push?: boolean }): Draft;
   changeFrom(draft: Draft, accountId: string, identityEmail: string): Draft;
   getDraft(id: string): Draft | null;
@@ -37,8 +39,10 @@ export interface ComposeEvents {
   "send:left": { draftId: string; accountId: string };
   /** The outgoing server has accepted the letter. */
   "send:sent": { draftId: string; accountId: string };
+  /** The outgoing server refused the letter, which is a draft again. */
   "send:rejected": { draftId: string; subject: string; error: SendErrorNote };
   "send:partial": { accountId: string; subject: string; rejected: string[] };
+  /** The letter failed before it reached the outbox, and is still a draft. */
   "send:failed": { draftId: string; subject: string; error: string; code?: string; detail?: string };
   "compose:limit": { accountId: string; limit: SizeLimit };
   "draft:open": { draftId: string };

@@ -19,6 +19,7 @@ export interface MessagesRequests {
   thread(threadId: string, accountId: string, openedId: string): Conversation;
   search(query: string, accountId?: string): MessageSummary[];
   loadOlder(scope: OlderScope): OlderMailResult;
+  /** Undoes a move that the program made by itself (`AutoMove`). */
   undoAuto(token: string): boolean;
   setFlags(ids: string[], patch: MessageFlagPatch, options?: { undoable?: boolean }): void;
   archive(ids: string[]): void;

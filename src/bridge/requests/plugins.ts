@@ -46,6 +46,7 @@ export interface PluginsRequests {
   beforeSend(draft: Draft): BeforeSendVerdict;
   messageOpened(messageId: string | null): void;
   registryUrl(): string;
+  /** Fetches the registry's list of plug-in versions that must not run, and stops those. */
   checkKillSwitch(): KillSwitchStatus;
   catalog(): CatalogueState;
   refreshCatalog(): CatalogueState;
@@ -56,6 +57,7 @@ export interface PluginsRequests {
   accountSignIn(): PluginAccountState;
   accountSignOut(): PluginAccountState;
   accountSync(): PluginAccountState;
+  /** Installs plug-ins that the user's plug-in account lists but this computer lacks. */
   accountRestore(consent: RestoreConsent[]): PluginRestoreResult;
   accountDismissRestore(): PluginAccountState | null;
 }

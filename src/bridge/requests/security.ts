@@ -24,10 +24,12 @@ export interface SecurityRequests {
   pgpLookup(email: string): PgpLookupCandidate[];
   pgpImportCandidate(candidate: PgpLookupCandidate): PgpKey;
   capabilities(identityEmail: string, recipients: string[]): SecureCapabilities;
+  /** Downloads the message again, to decrypt it and verify its signature. */
   reprocess(messageId: string): void;
   lockState(): LockState;
   lock(): void;
   unlockPin(pin: string): boolean;
+  /** Unlocks with Windows Hello. */
   unlockHello(): boolean;
   setPin(input: { pin: string; current?: string }): void;
   clearPin(current: string): boolean;

@@ -6,6 +6,7 @@ export interface ShellRequests {
   appVersion(): string;
   /** The features that are available on this machine. */
   features(): { plugins: boolean; startAtLogin: boolean; tray: boolean };
+  /** Whether Windows has muted all notifications, or only this program's. */
   windowsNotifications(): { appOff: boolean; allOff: boolean };
   openNotificationSettings(): void;
   copyCode(code: string): void;

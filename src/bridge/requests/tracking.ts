@@ -8,6 +8,7 @@ export interface TrackingRequests {
 }
 
 export interface TrackingEvents {
+  /** `quiet`: the window shows no notice. */
   "tracking:changed": { tracked: TrackedMessage; recipient: TrackedRecipient; quiet?: true };
   "tracking:ready": { isReady: boolean };
 }

@@ -55,7 +55,7 @@ export const organizerAddress = ({ organizer }: CalendarEvent): string | null =>
 export const isCancelled = ({ method }: CalendarInvite, { status }: CalendarEvent): boolean =>
   method === "CANCEL" || status === "CANCELLED";
 
-/** The key that the user's answer is stored under. Answering one occurrence doesn't answer the series. */
+/** Identifies an event, or one occurrence of a series. The user's answer is stored under this key. */
 export const answerKey = ({ uid, recurrenceIdRaw }: CalendarEvent): string =>
   recurrenceIdRaw ? `${uid} ${recurrenceIdRaw}` : uid;
 

@@ -170,7 +170,7 @@ export function footerLike(text: string): boolean {
 }
 
 export interface Heading {
-  /** `tail`: a quoted line without any heading. */
+  /** `attr`: an attribution such as "On … wrote:". `tail`: a quoted line without any heading. */
   kind: "tail" | "forward" | "header" | "attr";
   line: number;
   lastLine: number;

@@ -73,6 +73,7 @@ export interface Identity {
   isDefault: boolean;
   signatureMode?: "designer" | "html" | "custom";
   signatureText?: string;
+  /** What the user wrote in the text editor, without the logo; `signatureHtml` is made from both. */
   signatureBody?: string;
   signatureLogo?: SignatureLogo | null;
   /** Absent means both. */

@@ -192,6 +192,7 @@ export interface AskAnswer {
   matches: AskMatch[];
 }
 
+/** Progress of labelling the inbox by priority. `SortingState` is about the inbox tabs. */
 export interface SortStatus {
   running: boolean;
   done: number;

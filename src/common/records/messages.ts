@@ -23,6 +23,7 @@ export type PriorityLabel = (typeof PRIORITY_LABELS)[number];
 
 /** One of the user's letters that is still waiting: for its scheduled time, or for a server to accept it. */
 export interface Outgoing {
+  /** Its scheduled time; null while it is being sent. */
   at: string | null;
 }
 

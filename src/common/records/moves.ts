@@ -22,6 +22,7 @@ export interface MovedToTab extends MovedMail {
 /** Mail that was moved automatically; the token undoes the move. */
 export interface AutoMove {
   token: string;
+  /** "auto": the mail changed to another tab when its body arrived. */
   reason: "auto" | "rule";
   /** Only when all items came from one named rule. */
   ruleName?: string;

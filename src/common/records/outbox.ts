@@ -68,11 +68,13 @@ export interface SendPayload {
   envelope: SendEnvelope;
   /** Set on the last part of a message only. */
   draftId: string | null;
+  /** Also in a header of the message, so that its copies in Sent can be found. */
   sendId: string;
   /** The message was transmitted and the server didn't refuse it, so it may have arrived. */
   begun?: boolean;
 }
 
+/** Adds the copy of a sent message to the Sent folder. */
 export interface FileSentPayload {
   kind: "fileSent";
   folderId: string;

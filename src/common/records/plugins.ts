@@ -53,11 +53,13 @@ export interface ExtensionPoints {
   messageActions?: { title: string; command: string }[];
   onBeforeSend?: boolean;
   onNewMail?: boolean;
+  /** The plug-in can replace the whole outgoing message, for example to sign it. */
   onSendMime?: boolean;
   schedules?: { id: string; title: string; intervalMinutes: number }[];
   commands?: { id: string; title: string; shortcut?: string }[];
   settingsPage?: { entry: string };
   aiTools?: boolean;
+  /** Offered when a letter is too large. */
   sizeDialogAction?: { command: string };
 }
 
@@ -206,6 +208,7 @@ export interface PluginAccountProfile {
 export interface PluginAccountState {
   signedIn: boolean;
   account: PluginAccountProfile | null;
+  /** The service has blocked the account. */
   blocked: boolean;
   /** Its sign-in window is open. */
   signingIn: boolean;

@@ -15,6 +15,7 @@ export interface SentReport {
   id: string;
   number: string;
   sentAt: string;
+  /** It was sent later, from the queue. */
   queued: boolean;
 }
 
@@ -58,6 +59,7 @@ export interface FeatureRequestInput {
   website: string;
 }
 
+/** A request that is `held` appears after a review. */
 export type FeatureRequestOutcome =
   | { kind: "created"; request: FeatureRequestItem | null }
   | { kind: "held"; message: string }

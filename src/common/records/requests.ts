@@ -40,7 +40,9 @@ export interface OlderScope {
 }
 
 export interface OlderMailResult {
+  /** How many messages the server returned. */
   pulled: number;
+  /** The server has no older ones. */
   exhausted: boolean;
 }
 

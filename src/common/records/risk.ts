@@ -1,5 +1,6 @@
 export type RiskLevel = "none" | "caution" | "danger";
 
+/** `attachment-page`: an attached web page; `urgent-new`: urgent wording from an unknown sender. */
 export type RiskReasonCode =
   | "auth-fail"
   | "spam"

@@ -83,6 +83,7 @@ export interface CertificateLists {
 export interface LockState {
   locked: boolean;
   pinSet: boolean;
+  /** Windows Hello can unlock the app. */
   helloAvailable: boolean;
   /** Whole seconds until a PIN is accepted again; 0 when it is accepted now. */
   retryAfter: number;

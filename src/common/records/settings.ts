@@ -96,6 +96,7 @@ export interface AiPreferences {
   enabled: boolean;
   /** The maker's gateway, the user's own key, or this computer. */
   mode: "nuvelo" | "byok" | "local";
+  /** The user has chosen where AI runs. */
   choiceMade: boolean;
   local: AiLocalSettings;
   byok: AiKeySettings;
@@ -135,7 +136,9 @@ export interface AppSettings {
   ai: AiPreferences;
   inbox: InboxTabSettings;
   compose: ComposeSettings;
+  /** The glass look: translucent where the system supports it. */
   glass: boolean;
+  /** In percent. */
   glassTransparency: number;
   reduceTransparency: boolean;
 }

@@ -25,6 +25,7 @@ export interface TrackedRecipient {
   email: string;
   status: ReadStatus;
   confidence: ReadConfidence;
+  /** When the status was reached; null for "delivered". */
   bestEventAt: string | null;
   /** Oldest first. */
   events: TrackingEvent[];
@@ -49,6 +50,7 @@ export interface ReadRanking {
   bestEventAt: string | null;
 }
 
+/** The token in one recipient's copy of a tracked letter, and when the letter was sent. */
 export interface SentToken {
   sentAt: string;
   token: string;

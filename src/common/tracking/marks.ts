@@ -36,6 +36,7 @@ function rewriteLinks(html: string, { serviceBase, token }: TrackingMarks): stri
     const written = doubleQuoted ?? singleQuoted ?? "";
     const ownLink = bases.some((base) => written.startsWith(base));
     if (ownLink || /unsubscribe/i.test(written)) return whole;
+    // In HTML, the "&" of a link can be written as "&amp;".
     const target = encodeURIComponent(decodeQuoteEntities(written).replace(/\p{Surrogate}/gu, "\uFFFD"));
     const quote = doubleQuoted === undefined ? "'" : '"';
     // A target may hold apostrophes, which would end a value in single quotes.

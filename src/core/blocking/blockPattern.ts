@@ -31,7 +31,7 @@ function canBlockDomain(email: string): boolean {
   return domain.includes(".") && !isFreeMailDomain(domain);
 }
 
-/** The pattern to store for a block, or null when such a block is not possible. */
+/** The pattern to store for a block: a domain, or an address without its plus tag. Null when it can't be blocked. */
 export function blockPattern(email: string, kind: BlockKind): string | null {
   if (kind === "address") return normalizeSender(email) || null;
   return canBlockDomain(email) ? senderDomain(email) : null;

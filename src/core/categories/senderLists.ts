@@ -12,6 +12,7 @@ export const SOCIAL_DOMAINS = list(`
   tumblr.com twitch.tv twitter.com vimeo.com vk.com wechat.com weibo.com whatsapp.com x.com xing.com youtube.com
 `);
 
+/** Email service providers: they send newsletters and other bulk mail for their customers. */
 export const ESP_DOMAINS = list(`
   activecampaign.com activehosted.com amazonses.com aweber.com beehiiv.com braze.com brevo.com
   campaignmonitor.com ccsend.com cheetahmail.com cmail19.com cmail20.com constantcontact.com convertkit.com
@@ -36,6 +37,7 @@ export const UPDATES_DOMAINS = list(`
   shopify.com zendesk.com freshdesk.com statuspage.io figma.com canva.com
 `);
 
+/** Found in the X-Mailer header of bulk mail. */
 export const BULK_MAILERS = [
   "mailchimp",
   "sendgrid",
@@ -57,6 +59,7 @@ export const BULK_MAILERS = [
   "phplist",
 ];
 
+/** Found in the List-Unsubscribe header of marketing mail. */
 export const BULK_UNSUBSCRIBE = [
   "list-manage.com",
   "sendgrid.net",
@@ -73,6 +76,7 @@ export const BULK_UNSUBSCRIBE = [
   "sendinblue",
 ];
 
+/** Found in the List-Id header of mailing lists. */
 export const LIST_HOSTS = ["googlegroups.com", "groups.io", "listserv", "lists."];
 
 export function domainMatches(domain: string, domains: readonly string[]): boolean {

@@ -34,6 +34,7 @@ interface MigrationMarker {
   cleaned?: boolean;
 }
 
+/** `fresh`: there was nothing to move; `both`: each folder has a mailbox, so neither was touched. */
 type MigrationResult = "fresh" | "already" | "both" | "busy" | "migrated";
 
 /**
@@ -178,7 +179,7 @@ function isLinkToCurrentOrNothing(legacy: string, current: string): boolean {
   }
 }
 
-/** A running instance holds its lock file so that it can't be deleted. */
+/** A running instance holds its lock file so that it can't be deleted; one left by a crash is deleted here. */
 function inUse(folder: string): boolean {
   try {
     rmSync(join(folder, LOCK_FILE), { force: true });

@@ -52,6 +52,7 @@ export function remapLegacyPath(path: string, moves: readonly FolderMove[]): str
   return mapped !== null && !existsSync(path) && existsSync(mapped) ? mapped : path;
 }
 
+/** SQL LIKE patterns that match every stored path into a former folder. */
 export function legacyLikePatterns(moves: readonly FolderMove[]): string[] {
   return [...new Set(moves.map(({ from }) => `%${slashed(from).replace(/\/+$/, "").split("/").at(-1)}%`))];
 }

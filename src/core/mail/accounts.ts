@@ -125,6 +125,7 @@ export function deleteAccount(store: MailStore, id: string): void {
   store.outboxCache.invalidate();
 }
 
+/** Records the time and the error of the last sync. */
 export function setAccountSync(store: MailStore, id: string, at: string | null, error: string | null): void {
   store.stmt("UPDATE accounts SET last_sync_at = ?, last_sync_error = ? WHERE id = ?").run(at, error, id);
 }

@@ -3,7 +3,7 @@ import { json, nullableStr, str } from "../store/rows";
 import { findFolderByRole, getFolder } from "./folders";
 import type { MailStore } from "./mailStore";
 
-/** Adds the keys needed to find the row's mail again after the server renumbers its folder. */
+/** Adds what is needed to find the operation's mail again after the server has renumbered its folder. */
 export function withLookupKeys(store: MailStore, accountId: string, payload: OutboxPayload): OutboxPayload {
   switch (payload.kind) {
     case "setFlags":

@@ -16,6 +16,7 @@ export class MailStore extends Store {
   readonly cats = new CategoryStore(this);
   readonly risk = new RiskStore(this);
   readonly labels = new LabelStore(this);
+  /** The blocked senders and domains. */
   readonly blocks = new BlockStore(this);
   /** The address book, and everybody the user has exchanged mail with. */
   readonly book = new ContactStore(this);

@@ -69,7 +69,9 @@ export function upsertMessages(store: MailStore, envelopes: MessageEnvelope[]): 
       }
     }
     addToMessageCounts(store.stmt, newMail);
+    // New Message-IDs and conversations are indexed in a small table. This moves some of them to the large one.
     mergeNewIdentifiers(store, envelopes.length);
+    // Earlier mail from these people moves to the primary tab.
     store.cats.promoteCorrespondents(newCorrespondents);
   });
 }
@@ -93,6 +95,7 @@ function insert(store: MailStore, message: MessageEnvelope, context: CategoryBat
   return newCorrespondents;
 }
 
+/** Notes whom a message in a Sent folder went to, and returns those the user had never written to before. */
 function noteRecipients(store: MailStore, { to, cc, date }: MessageEnvelope): string[] {
   const recipients = [...to, ...cc];
   const added = store.cats.noteSentTo(recipients);

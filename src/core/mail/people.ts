@@ -14,9 +14,13 @@ export function suggestContacts(store: MailStore, prefix: string, limit = 8): Co
     .slice(0, limit);
 }
 
-/** Notes a recipient of sent mail. The first time, mail from them moves to the primary tab. */
+/**
+ * Notes a recipient of sent mail, so that the composer suggests them sooner: the more `weight`, the sooner. The first
+ * time, mail from them moves to the primary tab.
+ */
 export function bumpContact(store: MailStore, address: EmailAddress, weight: number): void {
   store.book.noteSent(address, weight);
+  // Empty unless the user writes to this person for the first time.
   const added = store.cats.noteSentTo([address]);
   if (added.length > 0) store.cats.promoteCorrespondents(added);
 }

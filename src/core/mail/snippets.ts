@@ -35,7 +35,8 @@ const snippetProgress = (store: MailStore) => getKv(store, SNIPPET_PROGRESS, { r
 
 /**
  * Rewrites, chunk by chunk, preview lines from the time when they still showed quoted history.
- * A chunk ends early when long bodies take too long, so that it never blocks the window.
+ * A chunk ends early when long bodies take too long, so that it never blocks the window. `changed` lists the ids of
+ * the accounts with new preview lines.
  */
 export function refreshQuoteFreeSnippets(
   store: MailStore,

@@ -6,7 +6,9 @@ import { shortHash } from "./shortHash";
 
 /** Exact values of this installation that no log or report may show. */
 export interface RedactionContext {
+  /** Passwords and tokens, and the addresses and servers of the user's accounts. */
   secrets?: readonly string[];
+  /** The names of the user's accounts and identities. */
   names?: readonly string[];
   folders?: readonly string[];
   homeDir?: string;

@@ -13,7 +13,9 @@ const NAME_MIN = 5;
 export class KnownPeople implements RiskContext {
   readonly knownEmails = new Set<string>();
   readonly knownDomains = new KnownDomains();
+  /** Addresses by display name. */
   readonly knownNames = new Map<string, Set<string>>();
+  /** The user's own addresses. */
   own: ReadonlySet<string> = new Set();
   private readonly namesOf = new Map<string, string[]>();
 

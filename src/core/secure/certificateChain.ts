@@ -18,7 +18,7 @@ const INCLUDED_MAX = 24;
 
 let systemRoots: X509Certificate[] | undefined;
 
-/** Null when the signer is trusted, else why not. */
+/** Null when the signer is trusted, else why not. `carriedDers` are the certificates that came with the signature. */
 export async function distrustReason(
   signer: CertificateInfo,
   carriedDers: Uint8Array[],

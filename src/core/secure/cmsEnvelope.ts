@@ -35,6 +35,7 @@ const HASH_BY_OID: Record<string, string> = {
 
 const SLICE = 1024 * 1024;
 
+/** Encrypts the content for the owners of the certificates. */
 export async function encryptEnveloped(content: Uint8Array, recipientCertPems: string[]): Promise<Buffer> {
   if (recipientCertPems.length === 0) throw new Refusal("no-recipient-certificates");
   const [contentKey, iv] = [randomBytes(32), randomBytes(16)];

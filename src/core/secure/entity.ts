@@ -164,6 +164,7 @@ export function joinMessage(outerHeaders: string, entity: string): Buffer {
   return textToBytes(outerHeaders + version + text);
 }
 
+/** Reads the address in the From header, in lower case. */
 export function fromAddress(outerHeaders: string): string | null {
   const from = headerValue(outerHeaders, "From");
   if (from === null) return null;

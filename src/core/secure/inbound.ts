@@ -152,7 +152,7 @@ async function harvestAutocrypt(received: Uint8Array, keyring: DesktopKeyring, f
   await offerToKeyring(keyring, { kind: "autocrypt", email: header.addr, header });
 }
 
-/** Failing to store a key is no reason to withhold the mail. */
+/** Stores a key that came with the mail, unless a better one is known. A failure is no reason to withhold the mail. */
 async function offerToKeyring(keyring: DesktopKeyring, material: HarvestMaterial): Promise<void> {
   await keyring.onHarvest(material).catch(() => undefined);
 }

@@ -29,7 +29,10 @@ function hkpUrl(email: string, server = KEY_SERVER): string {
   return `${server}/vks/v1/by-email/${encodeURIComponent(email.toLowerCase())}`;
 }
 
-/** Never fails: a source that gives no readable key gives no candidate. */
+/**
+ * Looks for a person's OpenPGP keys in the directory of their domain and on the public key server. Never fails: a
+ * source without a readable key is left out.
+ */
 export async function lookupKey(
   email: string,
   keyInfo: MailCrypto["pgpKeyInfo"],

@@ -7,7 +7,7 @@ import { isUnexpired, type KnownPgpKeys } from "./knownPgpKeys";
 import type { MailCrypto } from "./mailCrypto";
 import type { PgpSecretKey } from "./pgpKeys";
 
-/** A key that came with received mail. */
+/** A key that came with received mail. `verified` means that the mail's signature is valid and its signer trusted. */
 export type HarvestMaterial =
   | { kind: "smime-cert"; email: string; pem: string; verified: boolean }
   | { kind: "autocrypt"; email: string; header: AutocryptHeader };

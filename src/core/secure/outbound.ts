@@ -69,6 +69,7 @@ function requireKeys<T>(encryptTo: string[], found: Map<string, T>, code: string
   return [...found.values()];
 }
 
+/** For S/MIME and OpenPGP: whether the sender has a key to sign with, and which recipients have none to encrypt to. */
 export async function recipientCapabilities(
   identityEmail: string,
   recipients: string[],

@@ -45,7 +45,10 @@ export async function encryptMessage(raw: Uint8Array, recipientCertPems: string[
   return textToBytes(buildPkcs7Mime(outerHeaders, der, "enveloped-data"));
 }
 
-/** Null when the message's outer layer is not S/MIME. */
+/**
+ * Null when the message's outer layer is not S/MIME. `keys` are the user's private keys; `trust` holds the expected
+ * sender and the certificates that count for checking a signature.
+ */
 export async function unwrapSmime(
   raw: Uint8Array,
   options: { keys: string[]; trust: SmimeTrust },

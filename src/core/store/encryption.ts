@@ -2,7 +2,7 @@ import { closeSync, copyFileSync, existsSync, openSync, readSync, rmSync } from 
 import Database from "better-sqlite3-multiple-ciphers";
 import { flushFile, flushFolderOf, renameWithRetry } from "../files/durable";
 
-/** The database's key: 32 bytes in hexadecimal digits. */
+/** Matches a database key: 32 bytes in hexadecimal digits. */
 export const HEX_KEY = /^[0-9a-f]{64}$/i;
 
 const SQLITE_HEADER = Buffer.from("SQLite format 3\0", "latin1");

@@ -529,6 +529,7 @@ export const TUNING_INDEXES = `
   CREATE INDEX IF NOT EXISTS idx_tune_flagged ON messages(folder_id, sort_date DESC) WHERE flagged = 1;
   CREATE INDEX IF NOT EXISTS idx_tune_date ON messages(date DESC) WHERE deleted = 0;
   CREATE INDEX IF NOT EXISTS idx_tune_remote ON messages(folder_id, remote_id, id, seen, flagged);
+  -- Messages whose UID in their folder isn't known: their remote_id is not a number.
   CREATE INDEX IF NOT EXISTS idx_tune_unplaced ON messages(folder_id) WHERE remote_id GLOB '*[^0-9]*';
   CREATE INDEX IF NOT EXISTS idx_tune_no_snippet ON messages(id) WHERE snippet = '' AND body_cached = 1;
   CREATE INDEX IF NOT EXISTS idx_tune_no_risk ON messages(sort_date DESC) WHERE risk_level = '';

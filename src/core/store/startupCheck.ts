@@ -9,6 +9,7 @@ const DB_KEY_REF = "db.key";
 /** An unreadable database below this size, with no account set up, holds nothing worth keeping. */
 const SMALL_DB_BYTES = 8 * 1024 * 1024;
 
+/** "key-closed" means that the key is in the desktop's keyring, which is locked or doesn't answer. */
 export type DbStartupErrorKind = "key-mismatch" | "key-lost" | "key-closed" | "damaged" | "other";
 
 export class DbStartupError extends Error {

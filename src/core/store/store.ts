@@ -13,6 +13,7 @@ export class Store {
   constructor(path: string, options: StoreOptions = {}) {
     this.db = openConnection(path, options);
     this.stmt = statementCache(this.db);
+    // `checkpointThread` is the path of the thread's script.
     const { key, checkpointThread } = options;
     const pragmas = key ? keyPragmas(key.toLowerCase()) : [];
     this.checkpoints = checkpointThread ? new Checkpoints(checkpointThread, path, pragmas) : null;

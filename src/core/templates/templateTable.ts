@@ -12,6 +12,7 @@ export const TEMPLATES: OrderedTable<Template> = {
     subject: str(row.subject),
     html: str(row.html),
     text: str(row.text),
+    // Whether the reader offers it as a one-click reply.
     quick: bool(row.quick),
     position: num(row.position),
     updatedAt: str(row.updated_at),

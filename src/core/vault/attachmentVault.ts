@@ -24,6 +24,7 @@ export class AttachmentVault {
   private readonly copying = new Map<string, Promise<string>>();
   private readonly encrypting = new Map<string, Promise<void>>();
 
+  /** `remap` turns a stored path into the file's current one. `writeSalt` is set only in tests. */
   constructor(
     dbKeyHex: string,
     private readonly tempDir: string,
@@ -87,6 +88,7 @@ export class AttachmentVault {
     await decryptToFile(this.readPolicy, this.remap(storedPath), destination);
   }
 
+  /** Deletes the plain copies. */
   cleanup(): void {
     this.materialized.clear();
     try {

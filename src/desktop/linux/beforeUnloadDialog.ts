@@ -9,7 +9,7 @@ export class BeforeUnloadDialog {
   isOpen = false;
   private navigatingTo: string | null = null;
 
-  /** `decideClose` is called when the user closes the window. */
+  /** `decideClose` is called when the user closes the window; false keeps it open. */
   constructor(private readonly decideClose: () => boolean) {}
 
   /** Handles this page's dialogs from now on. */

@@ -90,6 +90,7 @@ export class SourceInstaller implements Installer {
     return startCommand([rememberedCheckout(), runningProgram(), this.program]);
   }
 
+  /** Deletes the previous version, which is no longer needed for a rollback. */
   async confirmStarted(version: string): Promise<void> {
     if (fullVersionOf(this.program) !== version) return;
     if (existsSync(this.previous)) discard(this.id, this.previous);

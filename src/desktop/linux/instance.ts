@@ -18,7 +18,7 @@ const TRY_AGAIN_MS = 100;
  */
 export async function claimInstance(folder: string, onSecondStart: () => boolean): Promise<boolean> {
   makePrivate(folder);
-  // A socket's address has room for 108 bytes only, so the folder is named by its number. It stays open from now on.
+  // A socket's address has room for 108 bytes only, so it names the folder by its descriptor, which stays open.
   const folderPath = join("/proc/self/fd", String(openSync(folder, "r")));
   const address = join(folderPath, SOCKET);
   const server = createServer((socket) => {

@@ -57,6 +57,7 @@ export async function openLinuxDesktop(
   const stopWatchingDisplay = display.onEnd(() => signals.emit("sessionEnd"));
 
   const handleRequest: RequestHandler = async (request) => {
+    // A policy on this machine can send the browser past our page server. The core then answers here instead.
     if (request.url.startsWith(`${PAGE_ORIGIN}/`))
       return pageServer.isBypassed ? pageServer.takeResponse(request.url) : "load";
     const found = await options.handleRequest?.(request);

@@ -15,7 +15,7 @@ export function browserProgram(options: DesktopOptions): string {
   return program;
 }
 
-/** The page keeps its local storage here. */
+/** The folder of the main window's browser profile, with the page's local storage. */
 export const windowProfile = (options: DesktopOptions) => join(options.userData, "window");
 
 export const ownWordsFile = (options: DesktopOptions) => join(options.userData, "dictionary.txt");

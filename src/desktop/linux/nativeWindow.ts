@@ -24,6 +24,7 @@ export class NativeWindow {
   private inFlight: "show" | "hide" | null = null;
   /** Only the newest request counts. */
   private queued: "show" | "hide" | "minimize" | null = null;
+  /** The window manager's states, such as maximised, from before the window was hidden. */
   private lastStates: number[] = [];
   private screen = { scale: 1, width: Infinity, height: Infinity };
   private readonly stopListening: () => void;
@@ -127,6 +128,7 @@ export class NativeWindow {
   }
 
   private async handle(event: XEvent): Promise<void> {
+    // Where the system doesn't report the idle time, the display counts it from the last input.
     if (this.focused && this.display.isInput(event)) return this.display.noteInput();
     if (this.id === null) return;
     if (this.display.isProperty(event, "_NET_ACTIVE_WINDOW")) return this.readFocus();

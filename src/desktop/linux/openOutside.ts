@@ -16,6 +16,7 @@ export function openPath(path: string): Promise<string> {
   return open(resolve(path));
 }
 
+/** Resolves to an error text, or "" when the system has opened the target. */
 function open(target: string): Promise<string> {
   return new Promise((done) => {
     const opener = spawn("xdg-open", [target], { detached: true, stdio: "ignore" });

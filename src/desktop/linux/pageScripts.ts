@@ -12,6 +12,7 @@ const CONSTANT = `const PAGE_ORIGIN = ${JSON.stringify(PAGE_ORIGIN)};`;
 const inPage = (...scripts: string[]) => `(() => {\n${[CONSTANT, ...scripts].join("\n")}})()`;
 
 export const PAGE_SCRIPT = inPage(browserKeys, mainPage);
+/** `isolated` runs out of the reach of a frame's own scripts, `shared` in the same context as they do. */
 export const FRAME_SCRIPTS = {
   isolated: inPage(browserKeys, frame),
   // WebRTC looks up ".local" names by multicast, past the proxy and the content policy. A name can carry mail text.

@@ -117,6 +117,7 @@ class SignInWindow {
 
   private showWhenArrived(session: DevToolsSession): void {
     let arrived = false;
+    // With `showWhenNeeded`, the window waits for a complete page, since a redirect may end the sign-in before that.
     session.on("Page.frameNavigated", ({ frame: page }) => {
       if (page.parentId) return;
       if (page.unreachableUrl) return this.end({ ok: false, error: "load-failed" });

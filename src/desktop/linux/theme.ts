@@ -17,6 +17,7 @@ export class SystemTheme implements Theme {
 
   constructor(private readonly onChange: () => void) {}
 
+  /** The colour scheme that was chosen for our pages; "system" follows the session. */
   get source(): Theme["source"] {
     return this.chosen;
   }

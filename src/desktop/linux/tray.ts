@@ -181,8 +181,8 @@ export class BusTray implements Tray {
   private properties(id: number): Properties {
     const item = this.items[id - 1];
     if (!item) return [];
-    // An underscore in a label marks its access key.
     if (item === "separator") return [["type", ["s", "separator"]]];
+    // An underscore in a label marks its access key.
     return [["label", ["s", item.label.replaceAll("_", "__")]]];
   }
 }

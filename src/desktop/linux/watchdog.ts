@@ -21,6 +21,7 @@ const BUSY_SHARE = 0.1;
 const PING = "document.hidden || new Promise(requestAnimationFrame)";
 
 interface WatchedWindow {
+  /** What the page is drawing: the mail, letters and plug-ins it is working on, has just changed, or shows. */
   note(): DrawingNote | null;
   /** The page has missed a check, or answers again. */
   onUnresponsive(isUnresponsive: boolean): void;

@@ -71,6 +71,7 @@ export class BrowserWindow implements MainWindow {
   private closing = false;
   private restartedAt = 0;
   private minimizeAgain: NodeJS.Timeout | undefined;
+  /** Returns true to keep the window open. */
   private closeRequestHandler: () => boolean = () => false;
 
   constructor(

@@ -86,6 +86,7 @@ function secretTexts({ secrets }: EngineContext, { authKind, secretRef }: Accoun
   return tokens.filter((value) => typeof value === "string" && value.length >= 8) as string[];
 }
 
+/** Leaves out duplicates, and texts that are too short to recognise. */
 function distinct(values: readonly (string | null | undefined)[]): string[] {
   const texts = values.map((value) => value?.trim() ?? "");
   return [...new Set(texts)].filter((text) => text.length >= 2);

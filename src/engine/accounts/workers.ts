@@ -9,6 +9,7 @@ const SYNC = {
   initialWindowDays: 90,
   prefetchBodies: 25,
   pollIntervalMs: 60_000,
+  // How often the inbox is polled while the server can't push new mail.
   fallbackPollMs: 10_000,
 };
 const TEST_PUSH_TIMEOUT_MS = 3000;
@@ -25,6 +26,7 @@ export async function startWorker(context: EngineContext, account: Account): Pro
     ...(fallbackPollMs && { fallbackPollMs }),
     ...(pushHeartbeatMs && { pushHeartbeatMs, pushAnswerMs: TEST_PUSH_TIMEOUT_MS }),
     saveAttachment: (...attachment) => saveAttachment(context, ...attachment),
+    // Decrypts and verifies mail as it is downloaded.
     secureMail: deps.security.unwrapHook,
     ...(deps.readMail && { readMail: deps.readMail }),
   });
@@ -55,6 +57,7 @@ function eventsOf(context: EngineContext): SyncWorkerEvents {
     onSendRejected: (accountId, rejection) => context.notifyServices("onSendRejected", accountId, rejection),
     onSendPartial: (accountId, partial) => context.notifyServices("onSendPartial", accountId, partial),
     onStatus: (accountId, report) => context.setSyncStatus(accountId, report),
+    // Despite its name, the event also reports moves and flag changes that failed.
     onChangeFailed: (accountId, failure) => emit("delete:failed", { accountId, ...failure }),
   };
 }

@@ -95,7 +95,10 @@ async function discardMessage(context: EngineContext, drafts: Drafts, messageId:
   return true;
 }
 
-/** The draft behind a message in a Drafts folder. One written elsewhere is rebuilt from the message. */
+/**
+ * Opens the draft behind a row in a Drafts folder. The row's ID contains the draft's ID if the server has no copy;
+ * otherwise the copy's Message-ID does. A draft written elsewhere is rebuilt from the message.
+ */
 async function openDraft(
   context: EngineContext,
   { states, drafts, files }: ComposeFeatures,

@@ -15,7 +15,7 @@ import { ServerCopies } from "./serverCopies";
 interface SaveOptions {
   /** Makes the server's copy at once. */
   push?: boolean;
-  /** False for a draft that is sent at once and so needs no copy on the server. */
+  /** False for a draft that is deleted at once and so needs no copy on the server. */
   copy?: boolean;
   /** The pictures that the text refers to instead of embedding them. */
   pictures?: DraftPictures;
@@ -51,7 +51,7 @@ export class Drafts implements EngineService {
     this.otherDevices = new OtherDevices(context, states, this.copies);
   }
 
-  /** Uploads a copy of each letter that a quit left unsent, since the search only finds drafts with a copy. */
+  /** Uploads a copy of each draft that has none, as after a quit: the search only finds drafts with a copy. */
   start(): void {
     const { store } = this.context;
     inBackground(async () => {
@@ -80,6 +80,7 @@ export class Drafts implements EngineService {
       return late;
     }
     this.states.clear(draft.id);
+    // Another device has saved a newer version, and nothing was changed here.
     if (this.otherDevices.checkSuperseded(draft) && push) {
       this.context.store.deleteDraft(draft.id);
       this.refreshDraftList(draft.accountId);
@@ -109,6 +110,7 @@ export class Drafts implements EngineService {
     return stored;
   }
 
+  /** Changes the sender. If the new one belongs to another account, the draft moves there. */
   changeFrom(draft: Draft, accountId: string, identityEmail: string): Draft {
     const { store } = this.context;
     const account = this.context.account(accountId);

@@ -5,8 +5,8 @@ import type { EngineContext, EngineService } from "../context";
 import type { LetterStates } from "./letterStates";
 
 /**
- * The user's answers to invitations. An answer counts while its letter is being sent and afterwards, but not if the
- * letter was undone or refused: the organizer then only knows the previous answer.
+ * The user's answers to invitations, as `InviteResponse` records. An answer counts while its letter is being sent and
+ * afterwards, but not if the letter was undone or refused: the organizer then only knows the previous answer.
  */
 export class InviteAnswers implements EngineService {
   constructor(

@@ -34,6 +34,7 @@ const ALLOWED: Record<LetterState, readonly LetterAction[]> = {
 interface Progress {
   state: Exclude<LetterState, "written" | "scheduled">;
   timer?: NodeJS.Timeout;
+  /** Sends the letter. Called when its undo time ends. */
   end?: () => Promise<void>;
 }
 

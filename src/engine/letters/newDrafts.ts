@@ -218,7 +218,10 @@ function splitInlinePictures(html: string, attachments: readonly Attachment[]) {
   };
 }
 
-/** Inlines the pictures in the text. They are embedded again when the message is built. */
+/**
+ * Inlines the pictures in the text. They are embedded again when the message is built. Without `allOfThem`, those that
+ * would take too much memory to show are left out.
+ */
 async function embedCidPictures(
   context: EngineContext,
   html: string,

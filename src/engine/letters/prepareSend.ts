@@ -11,6 +11,7 @@ import { type BuildRawOptions, buildRaw } from "../../core/mime/build";
 import { nextTurn } from "../../core/turns";
 
 interface PreparedPart {
+  /** The complete MIME message. */
   raw: Uint8Array;
   envelope: SendEnvelope;
   /** The tracking token of the one recipient. */

@@ -22,6 +22,7 @@ const RECIPIENTS_BATCH = 5;
 
 /** Lets plug-ins change a message before it is sent. */
 interface SendHook {
+  /** Whether any plug-in signs or encrypts outgoing mail. */
   isWanted(): boolean;
   /** False while the hook can't run yet, such as while the app is locked. The letter then waits. */
   isReady(): boolean;

@@ -49,6 +49,7 @@ export class BulkJob {
       if (mail.count > 0) await this.changeServerOnly(mail);
     }
     const chosen = await this.idsToChange();
+    // Folders such as "All Mail" show mail that is in another folder too. A move must take it only once.
     const copies = new ViewCopies(this.context, this.op, chosen);
     await this.steps.each(chosen, (ids) => {
       this.changeLocal(copies.mergeIntoOriginals(ids));

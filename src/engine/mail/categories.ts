@@ -17,6 +17,7 @@ export function putInTab(
   source: CategorySource,
 ): Inverse {
   const before = context.store.cats.move(ids, category, source);
+  // Tells the window that the folders of these messages have changed.
   touchFolders(context, ids);
   return () => {
     context.store.cats.restore(before);

@@ -13,6 +13,7 @@ const REREAD_MS = 5000;
 
 /** Loads bodies and attachments from local storage if possible, otherwise through the account's worker. */
 
+/** Leaves out HTML that has hung the page before, unless `withHeavyFormatting` is set. */
 export async function loadMessageContent(
   context: EngineContext,
   id: string,

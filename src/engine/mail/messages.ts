@@ -25,6 +25,7 @@ export function messagesFeature(context: EngineContext, { localDrafts }: Letters
   const older = new OlderMail(context);
   /** If some letters can't be deleted or moved, handles the rest first, then throws. */
   const act = async (label: string, op: BulkOp, ids: string[]) => {
+    // Folders such as "All Mail" show mail that is in another folder too. A move must take it only once.
     const copies = new ViewCopies(context, op, ids);
     const { beingSentCount, beingWrittenCount } = await changeChosen(context, label, ids, (part, log) => {
       actOnMail(context, localDrafts, copies.mergeIntoOriginals(part), op, log, "fail");

@@ -7,7 +7,7 @@ import type { EngineContext } from "../context";
 import { loadMessageContent } from "./content";
 
 const LOOK_MS = 250;
-/** Another copy of the mail here was written here, not moved here. */
+/** A copy of the mail in one of these folders was written by the user, not moved there. */
 const OWN_ROLES: readonly FolderRole[] = ["sent", "drafts"];
 
 /**

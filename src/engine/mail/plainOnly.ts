@@ -15,6 +15,7 @@ export function showAsPlainText(store: MailDb, messageId: string): void {
   store.setKv(KEY, [...new Set([...plainOnly(store), messageId])].slice(-ENTRIES_MAX));
 }
 
+/** Replaces HTML that has hung the page with its plain text. */
 export function withoutHangingHtml(store: MailDb, body: MessageBody): MessageBody {
   if (!isPlainOnly(store, body.messageId)) return body;
   const text = body.text?.trim() ? body.text : htmlToText(body.html ?? "");

@@ -30,6 +30,7 @@ export class Preview implements EngineService {
   constructor(
     private readonly desktop: Desktop,
     private readonly files: PlainCopySource,
+    /** In an automated run no other program is opened. */
     private readonly automated: boolean,
   ) {}
 

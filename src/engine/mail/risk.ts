@@ -5,6 +5,7 @@ export function riskFeature({ store }: EngineContext) {
   return {
     requests: {
       risk: {
+        /** The addresses that the user has written to, answered or keeps in an address book. */
         async known() {
           await store.risk.warmUp();
           return store.risk.knownSenders();

@@ -65,6 +65,7 @@ export function snoozeFeature(context: EngineContext, { localDrafts }: Letters) 
             const part = idsOf(messages);
             const before = messages.map(({ id }) => store.getSnooze(id));
             store.snoozeMessages(messages, time.toISOString());
+            // Tells the window that the folders of these messages have changed.
             touchFolders(context, part);
             log.addUndo(() => {
               store.unsnooze(part);

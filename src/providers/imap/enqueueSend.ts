@@ -3,6 +3,7 @@ import type { MailDb } from "../../core/mailDb";
 import { findQueuedSend, removeQueuedSend } from "./queuedSend";
 
 interface SendPart {
+  /** The complete MIME message. */
   raw: Uint8Array;
   envelope: SendEnvelope;
 }

@@ -47,6 +47,7 @@ export function syncFolder(
         firstNewUid,
       };
     },
+    // `fresh` asks the server for updates first.
     { fresh: true, uidValidity: folder.uidValidity },
   );
 }
@@ -139,6 +140,7 @@ async function compareAll(client: ImapFlow, folder: Folder, options: SyncOptions
   await nextTurn();
   const { modseq } = readCursor(folder);
   const flagUpdates: FlagUpdate[] = [];
+  // Given all UIDs, a range may span deleted messages, which keeps the commands short.
   for (const range of uidSets(stored, uids)) {
     for (const update of await fetchFlags(client, range, modseq)) {
       const before = known.get(update.remoteId);

@@ -16,6 +16,7 @@ export interface OAuthConfig {
   /** Sent when a token is renewed; none for a provider whose tokens keep all their scopes. */
   renewalScopes?: { mail: readonly string[]; contacts: readonly string[] };
   signInParameters?: Record<string, string>;
+  /** The environment variables that hold the client's id and secret. */
   clientIdVariable: string;
   clientSecretVariable?: string;
 }

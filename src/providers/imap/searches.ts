@@ -47,6 +47,7 @@ export async function searchServer(
       const found = (await client.search(wanted, { uid: true })) || [];
       return fetchEnvelopes(client, folder, found.sort((a, b) => b - a).slice(0, limit));
     },
+    // `fresh` asks the server for updates first.
     { fresh: true },
   );
 }

@@ -26,6 +26,7 @@ export function classifySendError(error: unknown): AccountErrorCode {
   // A reply code for a temporary failure takes precedence over the text of the reply.
   const { responseCode = 0 } = fields;
   if (responseCode >= 420 && responseCode < 500) return classifyAccountError(error);
+  // This program's own errors carry their code in a tag. Earlier versions began it with "zm47".
   if (/\[(nuvelo|zm47):too-big\]/.test(all) || isSizeRejection(fields, all)) return "too-big";
   return isPermanentRefusal(fields, all) ? "rejected" : classifyAccountError(error);
 }

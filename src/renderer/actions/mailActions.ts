@@ -99,6 +99,7 @@ export const ACTIONS = {
     icon: AlarmClock,
     keys: ["b"],
     isOffered: (target) => folderOffers("snooze")(target) && !target.isSnoozed && !target.isWholeView,
+    // `currentIds` returns the selection, or else the open message.
     run: (target) => openSnooze(ownIds(target) ?? store().currentIds()),
   },
   unsnooze: {

@@ -79,6 +79,7 @@ function Shell() {
 const OVERLAYS = [
   SnoozeDialog,
   BlockSheet,
+  // Asks for confirmation before mail is deleted permanently.
   ForeverSheet,
   ReportSheet,
   FeatureRequestDialog,

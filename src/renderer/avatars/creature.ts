@@ -32,6 +32,7 @@ const antenna = (from: number, to: number, colour: string) =>
     "stroke-linecap": "round",
   }) + circle(x(to), y(-1.5), 4.5, colour);
 
+/** What a creature has on its head: ears, horns, antennae or nothing. */
 const HEADS: ((colour: string) => string)[] = [
   () => "",
   (c) =>
@@ -150,6 +151,7 @@ function bellySpot(size: number): string {
 /** A small character assembled from parts chosen by the address. */
 export function creatureSvg({ email, initials, dark }: AvatarInput): string {
   const key = avatarKey(email);
+  // Each choice has its own seed, so that the parts vary independently.
   const [body, part] = pickTwoColours(key, 31);
   return svgImage(
     initials,

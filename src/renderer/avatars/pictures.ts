@@ -19,6 +19,7 @@ export interface AvatarInput {
 
 const SERIF = "Georgia, 'Times New Roman', 'Noto Serif Thai', serif";
 
+/** The fonts of the "monogram" style. */
 const MONO_FONTS = [
   { family: SANS, weight: 700, size: 38 },
   { family: SERIF, weight: 700, size: 40 },

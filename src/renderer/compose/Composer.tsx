@@ -98,6 +98,7 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
     }
   };
 
+  // `toKeyboard`: restore only keyboard focus. After a mouse click, keys keep going to the page.
   const { panelRef } = useReturnFocus({ toKeyboard: true });
   const card = useCallback(
     (element: HTMLElement | null) => {

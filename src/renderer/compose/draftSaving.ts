@@ -55,6 +55,7 @@ export function useClosing(openDraft: OpenDraft, editor: Editor, setError: (mess
     // A letter that is being sent is stored by the send itself.
     if (last && !openDraft.isSending) {
       try {
+        // `push` updates the copy on the server at once.
         await mail.compose.saveDraft(last, { push: true });
       } catch (failure) {
         return setError(explainError(failure));

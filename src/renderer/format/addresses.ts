@@ -1,6 +1,7 @@
 import { withoutInvisible } from "../../common/html/withoutInvisible";
 import type { EmailAddress } from "../../common/records/messages";
 
+/** Like `EmailAddress`, but the name may be missing. */
 export type Address = { email: string; name?: string | null };
 
 export function displayName(address: Address | null | undefined): string {

@@ -35,7 +35,9 @@ export function Intro() {
 
   return (
     <Modal
+      // It opens above any sheet.
       level="dialog"
+      // On each new card, the focus returns to the main button.
       step={position}
       closesOnOutsideClick={false}
       onClose={closeIntro}

@@ -53,6 +53,7 @@ function News({ title, children }: { title: string; children: React.ReactNode })
   return (
     <Dialog
       title={title}
+      // It opens above any sheet.
       level="dialog"
       width="max-w-lg"
       onClose={closeNews}

@@ -20,7 +20,7 @@ import {
 import type { WhatsNewSeen, WhatsNewStatus } from "../../common/records/shell";
 
 interface Feature {
-  /** Also the middle part of its catalogue keys. */
+  /** Also the middle part of the keys of its texts. */
   id: string;
   version: string;
   /** Its page in the manual. */

@@ -3,7 +3,7 @@ import type { WhatsNewSeen } from "../../common/records/shell";
 import { type NewFeature, newsFor } from "./newFeatures";
 
 interface WhatsNewState {
-  /** The features added since the last version, or all features. */
+  /** Whether it shows the features added since the last version, or all of them; null while it is closed. */
   open: "update" | "all" | null;
   features: NewFeature[];
   version: string;

@@ -138,7 +138,8 @@ async function showBlockResult(added: boolean, name: string, t: Translate): Prom
   await loadMessages();
   const { keptRow } = useStore.getState();
   if (keptRow?.move.kind !== "folder") return;
-  // The open message went to Trash with the others. A separate notice for it would replace this Undo notice.
+  // `keptRow` is the open message: it went to Trash with the others, but is still listed. A separate notice for it
+  // would replace this Undo notice.
   useStore.setState({ keptRow: { ...keptRow, move: { kind: "other" } } });
   setActive(null);
 }

@@ -83,6 +83,7 @@ function SearchBox() {
         onKeyDown={onKeyDown}
         trailing={
           <>
+            {/* Turns a search in natural language into conditions. */}
             <NlSearchButton query={query} />
             {query && <IconButton icon={X} size="sm" label={t("list.clear")} onClick={clear} />}
           </>

@@ -30,7 +30,9 @@ export function MessageList() {
   return (
     <section className={classes("flex min-w-0 flex-col bg-surface", SHAPES[pane], reading && COVERED[pane])}>
       <ListTopBar />
+      {/* The search conditions that AI read from the query. */}
       <SearchSpecChips />
+      {/* Says what is still needed for the priority view to be useful. */}
       {byPriority && <PriorityBar />}
       {byPriority && <PriorityFilters />}
       {tabbed && <CategoryTabs wide={pane !== "right"} />}

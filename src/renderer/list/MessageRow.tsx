@@ -26,6 +26,7 @@ export interface RowActions {
 
 export interface MessageRowProps {
   message: MessageSummary;
+  /** Whether this is the open message. */
   active: boolean;
   selected: boolean;
   /** Set when any row is selected: every row then shows its checkbox. */
@@ -33,6 +34,7 @@ export interface MessageRowProps {
   showAccount: boolean;
   accountColor: string;
   accountLabel: string;
+  /** The inbox tab that the row is marked with in the All tab. */
   tabTag: InboxCategory | null;
   actions: RowActions;
 }

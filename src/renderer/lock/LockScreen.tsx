@@ -41,6 +41,7 @@ export function LockScreen() {
 
 /** Uses a native dialog, not `Modal`: it makes everything else inert, even elements that open later or by mistake. */
 function Cover({ children }: { children: ReactNode }) {
+  // Counts the cover as a modal, which turns off the shortcuts of the page behind.
   useModalStack();
   const dialog = useRef<HTMLDialogElement>(null);
   useEffect(() => {

@@ -37,6 +37,7 @@ export function UnlockForm({ state, refresh }: { state: LockState; refresh: () =
     setFailure(null);
     void attempt(() => mail.security.unlockPin(pin), "lock.wrongPin");
   };
+  // Windows Hello: a fingerprint, a face or the PIN of the computer.
   const tryHello = () => void attempt(() => mail.security.unlockHello(), "lock.helloFailed");
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked once, when the lock engages

@@ -19,7 +19,7 @@ const SAMPLE_WIDTH = 64;
 const PICTURE = /url\("[^"]/;
 const BLOCKED_PICTURE = 'url("")';
 
-/** The elements' original styles. */
+/** The inline styles that elements had before they were recoloured. */
 const ownStyles = new WeakMap<Element, string>();
 
 function recolour(element: HTMLElement, property: string, value: string, mark = "bg"): void {

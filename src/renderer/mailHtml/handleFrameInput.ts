@@ -11,6 +11,7 @@ export interface SuspiciousLink {
 }
 
 interface FrameHandlers {
+  /** Called when the user presses a mouse button in the mail, or the key that toggles its quote. */
   onInteract(): void;
   onToggleQuote(): void;
   /** Called for a link that shows one site and opens another. */

@@ -49,10 +49,12 @@ export function segments(quotedLines: readonly string[]): string[] {
   for (let at = 0; at < lines.length && found.length < 30; at++) {
     const line = lines[at]!;
     if (!line.trim()) continue;
+    // A divider between messages, such as "-----Original Message-----".
     if (isForwardLine(line) || isOriginal(line)) {
       close();
       continue;
     }
+    // Both return the last line of the heading that starts here, or -1.
     const headingEnd = Math.max(headerBlockAt(lines, at), attributionAt(lines, at));
     if (headingEnd >= at) {
       close();

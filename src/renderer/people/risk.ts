@@ -43,6 +43,7 @@ export function effectiveRisk(
   return message.risk ?? NONE;
 }
 
+/** The ring around the sender's avatar: the risk, or "known" for a known or trusted sender. */
 export function trustRing(
   message: Assessed,
   account: TrustingAccount,

@@ -14,6 +14,7 @@ export interface RowPeople {
   more: number;
   /** The person whose avatar the row shows. */
   avatar: EmailAddress | null;
+  /** The address that the user wrote from; null for received mail. */
   sentFrom: string | null;
 }
 

@@ -46,6 +46,7 @@ interface PluginState {
   account: PluginAccountState | null;
   signInSheet: { after: AfterSignIn } | null;
   accountError: string | null;
+  /** Whether the sheet that offers the account's plug-ins for this computer is open. */
   restoreSheet: boolean;
   restoring: boolean;
 }

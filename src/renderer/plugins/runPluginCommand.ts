@@ -5,7 +5,7 @@ import { t } from "../i18n/t";
 import { useStore } from "../store/store";
 import { runUserCommand } from "./frames/uiLimits";
 
-/** Runs a plug-in command that the user chose, and reports any failure. `name` is the plug-in's name. */
+/** Runs a plug-in command that the user chose, and reports any failure. */
 export async function runPluginCommand(
   { pluginId, command, name }: { pluginId: string; command: string; name: string },
   context: PluginCommandContext,

@@ -4,6 +4,7 @@ import { t } from "../i18n/t";
 import { useStore } from "../store/store";
 import { usePluginStore } from "./pluginStore";
 
+/** Each notice's message, and the placeholder in it that the event's text fills. */
 const NOTICES: Record<PluginNotice["kind"], [key: MessageKey, place: "name" | "text"]> = {
   killed: ["plugins.noticeKilled", "text"],
   error: ["plugins.noticeError", "text"],

@@ -167,6 +167,7 @@ function AccountLine({ message, body }: { message: MessageSummary; body: Message
   if (!account || !(tag || (ownSent && own.size > 1))) return null;
 
   const label = tag?.label ?? labels.get(account.id) ?? account.email;
+  // `receivedAt` returns the user's address that the message arrived at.
   const email = ownSent ? message.from!.email : receivedAt(account, message, body?.headers);
   return (
     <div className="flex items-center gap-1.5 text-xs" style={{ color: accountInk(account.color) }}>

@@ -19,6 +19,7 @@ export function DraftStrip({ message, onDiscarded }: { message: MessageSummary; 
   };
   const { outgoing, messageId } = message;
   const draftId = draftIdFromMessageId(messageId);
+  // `at` is the scheduled time; a letter without one is being sent.
   const isSending = outgoing?.at === null;
   const hint = outgoing?.at ? t("list.leaves", { when: fullDate(outgoing.at) }) : t("reading.draftHint");
   return (

@@ -13,6 +13,7 @@ interface LightboxProps {
   images: Attachment[];
   index: number;
   onClose: () => void;
+  /** Called to show another picture. */
   onIndex: (index: number) => void;
 }
 

@@ -27,6 +27,7 @@ interface MailFrameProps {
  */
 export function MailFrame(props: MailFrameProps) {
   const { body, dark, focused } = props;
+  // Glassy Ash is a dark theme, in which a mail's page is warm grey.
   const { isGlassyAsh } = usePalette();
   const container = useRef<HTMLDivElement>(null);
   const frame = useRef<WrittenFrame>(null);
@@ -35,6 +36,7 @@ export function MailFrame(props: MailFrameProps) {
   latest.current = props;
 
   const [toggleQuote] = useState(() => () => {
+    // The token tells the app's own fold from an imitation in the mail.
     const { doc, token } = frame.current!;
     suspectUntilPainted(latest.current.suspect);
     quoteOpen.current = setQuoteOpen(doc, token, "toggle", foldLabels()) ?? quoteOpen.current;

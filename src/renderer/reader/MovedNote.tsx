@@ -9,6 +9,7 @@ import { Button } from "../ui/Button";
 /** Says where the open message went after it left the list, and offers to move it back. */
 export function MovedNote({ id, accountId }: { id: string; accountId: string }) {
   const t = useT();
+  // The open message's row is kept in the list after the message has left the view.
   const move = useStore(({ keptRow }) => (keptRow?.id === id ? keptRow.move : null));
   const folders = useStore((state) => state.folders[accountId]);
   if (!move || move.kind === "other") return null;

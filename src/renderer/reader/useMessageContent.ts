@@ -13,6 +13,7 @@ export interface MessageContentState {
   attachments: Attachment[];
   /** The data URLs of the mail's inline pictures, by content id. */
   pictures: ReadonlyMap<string, string>;
+  /** The read tracking of a letter that the user sent; null if it isn't tracked. */
   tracked: TrackedMessage | null;
   /** The risk assessed with the body, which the message's row in the list may not show yet. */
   risk: RiskAssessment | null;

@@ -7,7 +7,7 @@ interface ColorSwatchesProps {
   label: string;
   /** The accessible name of the nth colour, counted from 1. */
   nameOf: (n: number) => string;
-  /** As for `RadioGroup`. */
+  /** Choosing closes the group, so the arrow keys only move the focus. */
   closesOnChoice?: boolean;
   onChange: (color: string) => void;
 }

@@ -31,6 +31,7 @@ export function SaveOnBlurInput({ value, onSave, className, ...input }: SaveOnBl
 
 interface SettingTextFieldProps
   extends Pick<SaveOnBlurInputProps, "value" | "onSave" | "maxLength" | "placeholder" | "disabled"> {
+  /** The name by which links and the search find this setting. */
   anchor: string;
   label: string;
   hint?: string;

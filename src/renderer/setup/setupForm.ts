@@ -13,6 +13,7 @@ export interface SetupError {
   code: AccountErrorCode;
   /** The message from the server or the system. */
   detail: string | null;
+  /** The server that failed the test. */
   stage: AccountTestResult["stage"];
 }
 
@@ -30,6 +31,7 @@ export interface SetupForm {
   servers: Servers;
   /** The domain that the servers were found for, or the address of the account that they belong to. */
   serversFor: string;
+  /** The fields for the servers are shown. */
   serversOpen: boolean;
   serversEdited: boolean;
   serversGuessed: boolean;

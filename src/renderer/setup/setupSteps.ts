@@ -17,6 +17,7 @@ export function chooseProvider(id: string): void {
   const presetOfEmail = presetForEmail(useSetupForm.getState().email.trim());
   useSetupForm.setState({
     step: "details",
+    // Hides the note about an automatic switch to another provider.
     switchedTo: null,
     error: null,
     serversOpen: id === "other",

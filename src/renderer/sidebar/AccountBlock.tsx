@@ -93,6 +93,7 @@ function SyncMark({ status, error }: { status: SyncStatus | undefined; error: st
       </span>
     );
   }
+  // Changes are waiting to reach the server.
   if (status && status.pending > 0) {
     return <RefreshCw aria-hidden className="size-3.5 shrink-0 text-caution" />;
   }

@@ -7,6 +7,7 @@ import { sortingPercent } from "./sortingPercent";
 export function SortingBar() {
   const t = useT();
   const sorting = useStore((state) => state.sorting);
+  // `screen` means that `SortingScreen` shows the progress instead.
   if (!sorting || sorting.screen || (sorting.phase !== "sorting" && sorting.phase !== "waiting")) return null;
   const pct = sorting.phase === "sorting" && sorting.total > 0 ? sortingPercent(sorting) : null;
   return (

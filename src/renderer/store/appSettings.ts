@@ -5,6 +5,7 @@ import { type SettingsSection, saveLastSection } from "./settingsSections";
 import type { GetStore, SetStore } from "./store";
 
 export interface SettingsActions {
+  /** Opens a settings page. `focus` is the id of the setting or signature to bring into view. */
   openSettings(section?: SettingsSection, focus?: string | null): void;
   /** Applies these settings to the page. */
   applySettings(settings: AppSettings): Promise<void>;

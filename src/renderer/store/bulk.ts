@@ -41,7 +41,7 @@ function scopeOf(view: MailView, categories?: InboxCategory[]): BulkScope | null
   }
 }
 
-/** True when the ids are everything in the view, and not just the loaded rows. */
+/** Whether the ids stand for everything in the view, including rows that aren't loaded. */
 export function wholeSelection({ scopeAll, selectedIds }: Store, ids: readonly string[]): boolean {
   if (!scopeAll || ids.length !== selectedIds.length) return false;
   const selected = new Set(selectedIds);

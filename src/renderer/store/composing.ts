@@ -53,6 +53,7 @@ async function askPlugins(draft: Draft): Promise<void> {
 
 async function createReply(messageId: string, kind: ReplyKind): Promise<Draft> {
   const draft = await mail.compose.quoteFor(messageId, kind);
+  // If drawing the letter hangs the page, the core knows that the quoted mail is to blame.
   setLetterSource(draft.id, { kind: "mail", id: messageId, isQuote: true });
   return draft;
 }
@@ -60,6 +61,7 @@ async function createReply(messageId: string, kind: ReplyKind): Promise<Draft> {
 export function composeActions(set: SetStore, get: GetStore): ComposeActions {
   function setOpenDrafts(composers: Draft[]): void {
     set({ composers });
+    // The core sends a scheduled draft only after its compose window is closed.
     void mail.compose.nowOpen(composers.map(({ id }) => id));
   }
 

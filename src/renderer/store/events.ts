@@ -29,6 +29,7 @@ export function reloadAfterMissedEvents(set: SetStore, get: GetStore): void {
   for (const { id } of get().accounts) void get().refreshFolders(id);
   void get().refreshLabels();
   void get().refreshAutoDelete();
+  // Known senders are people whom the user has written to, answered or keeps in an address book.
   void get().refreshKnown();
   void get().loadTracked();
   void get().refreshReports();

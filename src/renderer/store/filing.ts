@@ -11,7 +11,10 @@ import type { GetStore, SetStore } from "./store";
 import { categoriesForTab, commonSender, tabKey, tabScope } from "./tabs";
 import { findFolder } from "./views";
 
-/** Actions that file mail. Without ids they work on the selection, or else on the open message. */
+/**
+ * Actions that file mail. Without ids they work on the selection, or else on the open message. While the whole view is
+ * selected, `runBulk` also files the mail that isn't loaded.
+ */
 export interface FilingActions {
   moveTo(folderId: string, ids?: string[]): Promise<void>;
   moveToTab(category: InboxCategory, ids?: string[]): Promise<void>;

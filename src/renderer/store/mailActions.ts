@@ -69,6 +69,7 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
     const forever =
       action === "deleteForever" || (action === "trash" && isTrashOrSpam(viewRole(view, folders)));
     if (!forever) return get().runBulk({ kind: action });
+    // Opens the "delete forever" sheet, which asks the user to confirm.
     set({ foreverFor: { mode: "selectAll", count: scopeAll?.total ?? ids.length }, menu: null });
   }
 

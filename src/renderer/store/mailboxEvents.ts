@@ -6,6 +6,7 @@ import { isSearch, messageRole } from "./views";
 export function subscribeToMailbox(set: SetStore, get: GetStore, reloadListSoon: () => void): void {
   const refreshFoldersSoon = debouncedByAccount((accountId) => {
     void get().refreshFolders(accountId);
+    // Newly sent mail adds to the known senders.
     void get().refreshKnown();
   });
   /** Labels have unread counts too. These span all accounts, so one refresh covers them all. */

@@ -84,6 +84,7 @@ export function noteKeptMove(row: MessageSummary, move: KeptMove, set: SetStore,
       mail.categories.move([row.id], move.from),
     ),
   });
+  // Highlights the tab briefly.
   get().flash(move.to);
 }
 

@@ -12,6 +12,7 @@ export const LONG_UNDO_MS = 10_000;
 
 /** The notices at the bottom of the window, and Undo for the last change. */
 export interface NoticeActions {
+  /** With `report`, the notice has a button that reports the problem to the maker. */
   showToast(text: string, action?: NoticeAction | null, report?: ReportContext | null): void;
   /**
    * Reports why something failed. Errors from the app lock are skipped, since the lock screen explains them.

@@ -10,6 +10,7 @@ export interface RefreshActions {
   refreshLabels(): Promise<void>;
   /** Reloads the addresses of the known senders. */
   refreshKnown(): Promise<void>;
+  /** Reloads how each account's Trash and Spam are cleaned up. */
   refreshAutoDelete(): Promise<void>;
   /** Loads the sent messages that are tracked. */
   loadTracked(): Promise<void>;

@@ -3,7 +3,9 @@ import { explainError } from "./explainError";
 import type { ViewState } from "./state";
 import type { GetStore } from "./store";
 
-/** Other problems, such as a full mailbox, don't prevent sending. */
+/**
+ * A problem with a code, such as a refused sign-in, prevents sending. Others, such as a full mailbox, don't.
+ */
 const isSendingBlocked = ({ syncStatus }: Pick<ViewState, "syncStatus">, accountId: string) =>
   Boolean(syncStatus[accountId]?.code);
 

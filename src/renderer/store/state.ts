@@ -72,6 +72,7 @@ export interface ViewState {
   messages: MessageSummary[];
   listLoading: boolean;
   hasMore: boolean;
+  /** The open message. */
   activeId: string | null;
   /** In the order of selection. */
   selectedIds: string[];
@@ -89,6 +90,7 @@ export interface ViewState {
   reports: ReportQueueStatus | null;
   /** The sent messages that are tracked, by their tracking ids. */
   tracked: Record<string, TrackedMessage>;
+  /** Addresses that the user has written to, answered or keeps in an address book. */
   knownSenders: ReadonlySet<string>;
   /**
    * By the Message-ID of the sent mail. A Map, because the IDs looked up here come from untrusted senders.
@@ -106,7 +108,10 @@ export interface ViewState {
   menu: { ids: string[]; x: number; y: number; opener?: Element } | null;
   /** The row that a range selection starts from. */
   anchorId: string | null;
-  /** The number of messages in the view, counted once all of its loaded rows are selected. */
+  /**
+   * The number of messages in the view, counted once all of its loaded rows are selected. `token` tells the core which
+   * messages were counted.
+   */
   scopeCount: { token: string; total: number } | null;
   /** Set while the whole view is selected, including rows that aren't loaded. */
   scopeAll: { token: string; total: number } | null;
@@ -116,11 +121,12 @@ export interface ViewState {
   autoDelete: Record<string, "server" | "on" | "off">;
   /** The open message, still listed although it has left the view. */
   keptRow: KeptRow | null;
-  /** A tab that is highlighted briefly because mail moved into it. */
+  /** A tab that is highlighted briefly because `n` messages moved into it. */
   flashTab: { tab: InboxTab; n: number } | null;
   olderMailState: "idle" | "loading" | "done" | "error";
   sorting: SortingState | null;
   settingsSection: SettingsSection;
+  /** The setting to scroll to and highlight. For an address's signature, `accountId:email`. */
   settingsFocus: string | null;
 }
 

@@ -136,6 +136,7 @@ function EventRow({ event }: { event: TrackingEvent }) {
       {isScanner && (
         <span className="shrink-0 rounded-sm border px-1.5 leading-4">{t("tracking.likelyAutomated")}</span>
       )}
+      {/* So soon after delivery, it may have been a program. */}
       {!isScanner && seconds !== null && seconds <= AUTO_OPEN_WINDOW_SECONDS && (
         <span className="shrink-0">{t("tracking.afterDelivery", { n: seconds })}</span>
       )}

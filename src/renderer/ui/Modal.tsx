@@ -101,6 +101,7 @@ export function Modal({
         <Base.Backdrop forceRender className={classes("animate-appear fixed inset-0", layer, backdrop)} />
         <Base.Viewport
           {...STOP_BUBBLING}
+          // Lets `strayClicks.ts` ignore the second click of a double-click that closed the modal.
           data-cover
           // The library listens for Tab on the document.
           onKeyDown={(event) => event.key !== "Tab" && event.stopPropagation()}

@@ -38,6 +38,7 @@ export function Popover({
   const [position, setPosition] = useState<{ left: number; top: number } | null>(null);
   const close = useRef(onClose);
   close.current = onClose;
+  // `false`: the popover itself doesn't count as a modal.
   const isTopmost = useModalStack(false);
 
   useLayoutEffect(() => {

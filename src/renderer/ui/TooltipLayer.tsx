@@ -3,7 +3,7 @@ import { createPortal } from "react-dom";
 import { positionPanel } from "./floating";
 
 const REST_MS = 450;
-/** For this long after one tooltip, the next appears without delay. */
+/** For this long after one tooltip, the next appears almost immediately. */
 const WARM_MS = 600;
 
 interface Tip {

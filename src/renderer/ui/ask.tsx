@@ -20,6 +20,7 @@ export function askInDialog<Answer>(dialog: (answer: (value: Answer) => void) =>
   });
 }
 
+/** Asks for a yes or no. `harmless`: the action loses nothing, so its button isn't styled as a warning. */
 export function askConfirm(title: string, action: string, { harmless = false } = {}): Promise<boolean> {
   return askInDialog((answer) => (
     <ConfirmDialog

@@ -8,8 +8,8 @@ interface ReturnFocus {
 }
 
 /**
- * Restores the focus when the calling panel closes. The library can't do this: if another panel opens in its
- * place, it would take the focus from that one.
+ * Restores the focus when the calling panel closes. Base UI would also take it from
+ * another panel that opens in this one's place.
  *
  * `toKeyboard`: restore only keyboard focus. After a mouse click, keys keep going to the page.
  */

@@ -1,6 +1,6 @@
 import { isTextField } from "./isTextField";
 
-/** A card that takes longer has failed to open. */
+/** A compose window that takes longer has failed to open. */
 const TIMEOUT_MS = 5000;
 
 let keys: string[] = [];

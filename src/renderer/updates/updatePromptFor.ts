@@ -4,6 +4,7 @@ import { toWholePercent } from "./updateNoticeFor";
 export interface UpdatePromptState {
   kind: "available" | "downloading" | "downloaded" | "failed";
   version: string;
+  /** Set if the update is important, with the note that explains it. */
   important?: UpdateStatus["important"];
   progress?: number;
 }

@@ -23,6 +23,7 @@ import { aiRuntime, aiStatus, createHealthCache } from "./status";
 import { draft, rewrite, summarize, translate } from "./threadHelp";
 import { clearStyle, getStyle, learnStyle } from "./writingStyle";
 
+/** How long the inbox index waits after the start, after new mail, and after its model was installed. */
 const START_MS = 20_000;
 const NEW_MAIL_MS = 8000;
 const NEW_EMBEDDER_MS = 1000;
@@ -173,6 +174,7 @@ class Ai implements EngineService {
         ai.currentRouter.invalidate();
       },
       engineStop: () => this.requireLocal.engine.stop(),
+      // `true` asks the server again, even if its last status is recent.
       detectOllama: async () => this.requireLocal.ollama(true),
       openModelFolder: async () => {
         mkdirSync(this.requireLocal.modelsDir, { recursive: true });

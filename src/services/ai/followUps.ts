@@ -96,6 +96,7 @@ export function computeFollowUps(inputs: readonly FollowUpInput[], now: Date, wa
     .sort((a, b) => rank(b.signal) - rank(a.signal) || Date.parse(a.sentAt) - Date.parse(b.sentAt));
 }
 
+/** Dismisses or snoozes a follow-up, or restores it. */
 export function followUpAct(
   { store }: AiContext,
   trackedId: string,

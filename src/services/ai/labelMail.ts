@@ -74,6 +74,7 @@ async function askForLabels(ai: AiContext, messages: MessageToLabel[], origin: O
 }
 
 async function classify(ai: AiContext, messages: MessageToLabel[], { unasked }: Origin): Promise<Label[]> {
+  // A local model gets one message at a time and answers with only the label.
   const oneWord = ai.preferences.mode === "local";
   const { text, model } = await ai.ask({
     feature: "classify",

@@ -87,7 +87,7 @@ export function storedText(
   return readableText(body && reading.isForLetter ? quotableBody(body, LEFT_OUT) : body) || message.snippet;
 }
 
-/** The text of the message that the user asked about. */
+/** The text of the message that the user asked about, even if it came encrypted. Downloads a missing body. */
 export async function textOf(context: EngineContext, message: MessageSummary): Promise<string> {
   await fetchBodies(context, [message]);
   return storedText(context, message, { askedMessageId: message.id });
@@ -117,7 +117,7 @@ export const unquotedText = (
 const isUnsent = ({ store }: EngineContext, message: MessageSummary): boolean =>
   isDraftCopy(message) && store.getFolder(message.folderId)?.role === "drafts";
 
-/** The newest messages of one account in a conversation, oldest first. */
+/** Prepares the newest messages of one account in a conversation, oldest first. Downloads missing bodies. */
 export async function threadFor(
   context: EngineContext,
   threadId: string,

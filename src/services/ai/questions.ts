@@ -69,6 +69,7 @@ export async function askInbox(
     matches: read.map(toMatch),
   };
   await ai.currentRouter.waitForRegistration();
+  // Without a model that can write an answer, the mail itself is the result.
   if (!index.canAnswer()) return mailOnly;
   if (read.length === 0) return { ...mailOnly, searchOnly: false };
   try {

@@ -33,7 +33,7 @@ const ATTACHMENT_PATTERNS: Record<NonNullable<SearchSpec["attachmentType"]>, str
   zip: ["%.zip", "%.7z", "%.rar", "application/zip", "application/x-7z-compressed"],
 };
 
-/** Falls back to word-based rules whenever the model doesn't help. */
+/** Asks a model which conditions the user means, and falls back to word-based rules if it doesn't help. */
 export async function parseSearch(ai: AiContext, query: string): Promise<SearchSpec> {
   const byWords = heuristicSearchSpec(query);
   requireAiAllowed(ai.store, "nlSearch");

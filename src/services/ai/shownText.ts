@@ -17,6 +17,7 @@ export function shownText(html: string): string {
   const doc = parseHtml(html);
   const isOnColour: boolean[] = [];
   const isQuote: boolean[] = [];
+  // `els` lists the elements in document order, so each parent comes before its children.
   for (const [at, element] of doc.els.entries()) {
     const { style, hasColour, isHidden } = lookOf(doc, at);
     isOnColour[at] = hasColour || (isOnColour[element.parent] ?? false);
@@ -25,6 +26,7 @@ export function shownText(html: string): string {
     const isInHidden = doc.els[element.parent]?.hidden ?? false;
     element.hidden ||= isInHidden || isHidden || UNSEEN.test(style) || isWhiteOnWhite;
   }
+  // `tok` is the index of a line's first token, and `el` that of the element around it.
   return htmlLines(doc, 0, html.length)
     .map(({ text, tok }) => (isQuote[doc.toks[tok]?.el ?? -1] ? `> ${text}` : text))
     .join("\n");

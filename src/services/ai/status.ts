@@ -80,6 +80,7 @@ function whoAnswers(
     };
   }
   if (mode === "local") {
+    // `chatSpec` describes the built-in model that writes texts.
     return settings.engine === "ollama"
       ? { provider: "ollama", model: settings.ollamaModel || null, endpoint: settings.ollamaUrl }
       : { provider: "local", model: local.chatSpec().name, endpoint: "this-pc" };

@@ -56,6 +56,7 @@ export async function summarize(
   return summary;
 }
 
+/** Writes the text of a new letter, or of a reply to a message, as the user instructs. */
 export async function draft(ai: AiContext, { accountId, messageId, instruction }: DraftRequest) {
   requireAiAllowed(ai.store, "draft", accountId);
   const account = ai.engine.account(accountId);

@@ -105,6 +105,7 @@ export class AutoDeleteRun {
   private async deleteBatch(folder: Folder, batch: number[], uidValidity: number | null): Promise<number[]> {
     const { context, accountId } = this;
     const { store } = context;
+    // Mail that the user has just moved elsewhere may still be in this folder on the server.
     const uids = withoutMovedOut(store, folder, batch);
     const ids = uids.flatMap((uid) => store.findIdByRemoteId(folder.id, String(uid)) ?? []);
     store.setFlags(ids, { deleted: true });

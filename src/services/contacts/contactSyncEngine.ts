@@ -31,6 +31,7 @@ export interface ContactSyncDeps {
   oauthConfigured(source: SyncedSource): boolean;
   accessToken(account: Account, source: SyncedSource): Promise<string>;
   password(account: Account): string | null;
+  /** A run has ended, and the account's contacts may have changed. */
   onChanged(accountId: string): void;
   onStatus(status: ContactSyncStatus): void;
   /** Replaces the network in tests. */
@@ -104,6 +105,7 @@ export class ContactSyncEngine {
     const { db, oauthConfigured } = this.deps;
     const { source, blocked } = contactSourceFor(account);
     const record = db.book.getSync(account.id, source);
+    // `record.state` holds what the next run needs, such as sync tokens; `lastState` is how the last run ended.
     const status: ContactSyncStatus = {
       accountId: account.id,
       email: account.email,

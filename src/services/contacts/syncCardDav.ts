@@ -41,6 +41,7 @@ export async function syncCardDav({ db, password, fetch }: ContactSyncDeps, run:
     const key = hrefKey(book.href);
     const previous = state.books?.[key] ?? { syncToken: null, ctag: null };
     const known = await db.book.etags(account.id, "carddav", key);
+    // Only finds the changes; the cards themselves are downloaded below.
     const { wanted, deletes, syncToken, ctag } = await client.syncBook(book, previous, known);
     await deleteContacts(db, account.id, "carddav", deletes, signal);
     let missingHere = 0;

@@ -5,6 +5,8 @@ import { joinSeen, validSeen } from "./seenNews";
 
 /** Raising this shows every user the tour again. */
 const INTRO_VERSION = 1;
+
+// Keys in the store.
 const INTRO_SEEN = "intro.seen";
 const INTRO_VARIANT = `intro.variant:${INTRO_VERSION}`;
 const INSTALL = "whatsNew.install";

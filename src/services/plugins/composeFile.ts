@@ -22,6 +22,7 @@ export async function readComposeFile(
   if (!isAttached) throw new Refusal("not-a-file");
   const info = await stat(file);
   if (!info.isFile()) throw new Refusal("not-a-file");
+  // Null for a file of the user's own, which isn't encrypted.
   const decrypted = await readEncryptedFile(context, file);
   const size = decrypted?.length ?? info.size;
   if (!range && size > WHOLE_MAX) throw new Refusal("too-big");

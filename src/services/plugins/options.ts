@@ -17,9 +17,11 @@ export interface PluginSettings {
   appVersion?: string | null;
   /** Overrides the maker's signing keys. */
   trust?: TrustedKeys;
+  /** How long after the start the kill switch is first checked. */
   killSwitchFirstMs?: number;
   killSwitchIntervalMs?: number;
   scheduleTickMs?: number;
+  /** How long after the start the plug-in account is first synced. */
   syncFirstMs?: number;
   statisticsIntervalMs?: number;
   hookTimeoutMs?: number;

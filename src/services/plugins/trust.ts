@@ -35,6 +35,7 @@ export function resolveTrustedKeys(file: string | null): TrustedKeys {
 }
 
 function trustedKeys(packagePublicKeyPem: string, registryPublicKeyPem: string): TrustedKeys {
+  // Throws if this isn't a public key.
   keyIdOfPublicKey(registryPublicKeyPem);
   return { packageKeyId: keyIdOfPublicKey(packagePublicKeyPem), packagePublicKeyPem, registryPublicKeyPem };
 }

@@ -11,6 +11,7 @@ export class Blame {
 
   findCulprit({ cause, note }: PageLoss): Suspect | null {
     if (!note || cause === "killed") return null;
+    // What the page's script was working on, what had just changed, what was being painted, and all that was shown.
     const { working, changing, painting, shown } = note;
     if (cause === "painting") {
       // A frame can change at any time without the page knowing, so it is always a suspect beside the others.
@@ -26,7 +27,7 @@ export class Blame {
     return this.repeatOffender([...changing, ...shown].filter((suspect) => !isFrame(suspect)));
   }
 
-  /** The only item that was also present at the last hang. */
+  /** The only item that was also present at the last hang. If there is none, remembers these for the next. */
   private repeatOffender(present: Suspect[]): Suspect | null {
     const again = onlyOne(present.filter((suspect) => this.suspects.some((other) => isSame(suspect, other))));
     this.suspects = again ? [] : present;

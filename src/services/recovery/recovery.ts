@@ -71,6 +71,7 @@ class PageRecovery implements EngineService {
     emit("messages:plainOnly", { id });
   }
 
+  /** Hands the new page its state, once. */
   take(): PageRecoveryState | null {
     const { waiting } = this;
     this.waiting = null;
@@ -81,6 +82,7 @@ class PageRecovery implements EngineService {
     if (kind === "mail") showAsPlainText(this.context.store, id);
     if (kind === "mail" || kind === "letter") return { kind };
     const plugin = this.plugins?.recordPageHang(id);
+    // A "sealer" signs or encrypts letters, and therefore stays on.
     return plugin ? { kind: plugin.enabled ? "sealer" : "plugin", name: plugin.manifest.name } : null;
   }
 
@@ -101,6 +103,7 @@ class PageRecovery implements EngineService {
     return [...others, copy.id];
   }
 
+  /** Counts the loss if a letter may have caused it, and returns whether letters may be reopened. */
   private allowReopening(culprit: Suspect | null, now = Date.now()): boolean {
     if (culprit && culprit.kind !== "letter") return true;
     this.unsolved = [...this.unsolved.filter((time) => now - time < REOPENINGS_WINDOW_MS), now];

@@ -91,8 +91,8 @@ export class ReportQueue {
   }
 
   /**
-   * Sends the reports that are due, or all with `force`. Returns those that arrived; a call during a pass
-   * joins it.
+   * Sends the reports that are due, or all with `force`. Returns those that arrived; a call during
+   * another one joins it.
    */
   flush(force = false): Promise<SentReport[]> {
     this.passing ??= this.pass(force).finally(() => {
@@ -102,7 +102,7 @@ export class ReportQueue {
   }
 
   async retry(id: string): Promise<SentReport[]> {
-    // A pass in progress may already have skipped this report.
+    // A flush in progress may already have skipped this report.
     await this.passing?.catch(() => {});
     const isHere = await this.change(({ items }) => {
       const item = items.find((one) => one.id === id);

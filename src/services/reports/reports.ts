@@ -51,6 +51,7 @@ export class Reports implements EngineService {
     private readonly updateStatus: () => UpdateStatus,
   ) {
     const retryMs = context.deps.makerServices?.reportRetryMs;
+    // The tracking service also receives the reports.
     const post = (report: Report) =>
       postReport(report, requestBaseUrl(context.store.getSettings().trackingServiceUrl));
     this.queue = new ReportQueue(queueFile(context), post, retryMs ? [retryMs] : undefined);

@@ -96,6 +96,7 @@ export class BlockFilters implements ServerFilters, EngineService {
     if (!trash || (entries.length === 0 && filterPresence(before) === "no")) return;
     const pushed = this.push(account, entries, trash);
     if (!pushed) return;
+    // If the program quits during the push, the next start pushes again.
     store.setKv(stateKey(account.id), { ...before, begun: true });
     const outcome = await pushed;
     if (this.isStopped || !store.getAccount(account.id)) return;

@@ -17,6 +17,7 @@ export const NO_RECORD: FilterRecord = { state: "none", reason: null, patterns: 
 /** Whether the server holds our filter. "unknown" after an error, since only its response may have been lost. */
 export function filterPresence({ state, begun }: FilterRecord): "no" | "yes" | "unknown" {
   if (state === "error" || begun) return "unknown";
+  // "local": the server has our script, but the user's own filters keep it from being used or updated.
   return state === "server" || state === "local" ? "yes" : "no";
 }
 

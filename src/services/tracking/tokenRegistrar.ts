@@ -34,7 +34,10 @@ export function backoffMs(failures: number): number {
   return failures === 0 ? 0 : Math.min(WAIT_MAX_MS, FIRST_WAIT_MS * 2 ** (failures - 1));
 }
 
-/** Registers tokens with the tracking service: new ones at once, earlier ones whenever the service changes. */
+/**
+ * Registers tokens with the tracking service: new ones at once, earlier ones whenever the service changes. A token
+ * stands for one recipient of a tracked message.
+ */
 export class TokenRegistrar {
   private failures = 0;
   private nextAt = 0;

@@ -18,6 +18,7 @@ export interface UpdateOffer {
   path: string;
   size: number;
   sha512: string;
+  /** The notes of an important update; null for any other. */
   important: UpdateStatus["important"];
 }
 
@@ -66,6 +67,7 @@ export class UpdateFeed {
     private readonly folder: string,
   ) {
     this.base = `${withoutTrailingSlashes(address)}/`;
+    // Throws if the address isn't secure.
     this.resolve("latest.json");
   }
 

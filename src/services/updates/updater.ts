@@ -219,6 +219,7 @@ export class Updater implements EngineService {
 
   private restart(): void {
     const { quit, desktop } = this.context.deps;
+    // Called at the very end, with the arguments that the program was started with.
     quit?.((args) => {
       this.installDownloaded();
       desktop.installer.restartProgram(args);

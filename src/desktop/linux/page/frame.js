@@ -1,6 +1,8 @@
 /**
  * Runs in frames that have their own scripts, such as those of plug-ins, but out of those scripts' reach. Before any of
  * them can post a message, it hands the page a port that reports the user's actions in the frame.
+ *
+ * The functions that aren't defined here come from `browserKeys.js`, which `pageScripts.ts` puts before this script.
  */
 const { port1: toPage, port2: ofPage } = new MessageChannel();
 parent.postMessage(null, "*", [ofPage]);

@@ -2,6 +2,8 @@
  * Runs before the page's own scripts, or afterwards if the page loaded before the core attached. It disables the
  * browser's shortcuts, menus and new windows, which don't belong in an application window, and delays a close until the
  * core has decided.
+ *
+ * The functions that aren't defined here come from `browserKeys.js`, which `pageScripts.ts` puts before this script.
  */
 if (window === top && location.origin === PAGE_ORIGIN && !("nuveloReplaceWord" in window)) takeOver();
 

@@ -243,6 +243,7 @@ export class AccountSyncWorker {
     return this.remote.search(query, folderId, limit);
   }
 
+  /** Lists the UIDs in a folder on the server. */
   remoteUids(folderId: string, filter?: UidFilter): Promise<UidListing | null> {
     return this.remote.listUids(folderId, filter);
   }

@@ -160,6 +160,7 @@ export class BodyDownloads {
         references: inner.references.length > 0 ? inner.references : downloaded.references,
       };
     } catch {
+      // The unwrapped content can't be parsed. The message is shown as it came, and never as verified.
       return asReceived(wrapperVerdict(unwrapped.security));
     }
   }
@@ -188,6 +189,7 @@ export class BodyDownloads {
   private recordCorrespondents(message: MessageSummary, { role }: Folder, { headers }: MessageBody): void {
     const { book } = this.context.db;
     if (role === "sent") {
+      // Recipients of mail in Sent count as people that the user writes to.
       for (const person of [...message.to, ...message.cc]) book.noteSentFolder(person, message.date);
     } else if (message.from) {
       book.noteReceived(message.from, { replied: message.flags.answered, bulk: isBulkMessage(headers) });

@@ -22,7 +22,7 @@ export class Delivery {
     private readonly drafts: DraftCopies,
   ) {}
 
-  /** Sends one part of a message. */
+  /** Sends one part: the message as it goes to all recipients, or to one of them. */
   async send({ id }: OutboxItem, payload: SendPayload): Promise<void> {
     if (!this.accepted.has(id)) {
       const wasAccepted = this.context.possiblyAccepted.has(id) && (await this.isFiledByServer(payload));

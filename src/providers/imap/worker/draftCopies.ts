@@ -167,6 +167,7 @@ export class DraftCopies {
   /** UIDs of all copies of a draft that the server holds. */
   private async findCopies(folder: Folder, draftId: string): Promise<string[]> {
     const { db, provider, accountId } = this.context;
+    // Earlier versions gave the copy another Message-ID.
     const ids = draftMessageIds(draftId);
     const search = (id: string) => provider.searchHeader(folder, "Message-ID", `<${id}>`);
     try {

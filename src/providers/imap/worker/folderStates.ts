@@ -9,7 +9,10 @@ export class FolderStates {
 
   constructor(private readonly context: WorkerContext) {}
 
-  /** False when the folder hasn't changed since its last sync and no local work waits for the next one. */
+  /**
+   * Records the reported state. Returns false when the folder hasn't changed since its last sync and no local work
+   * waits for the next one.
+   */
   async needsSync(folder: Folder, state: FolderState | undefined): Promise<boolean> {
     const { db, accountId } = this.context;
     if (!state) return true;

@@ -129,6 +129,7 @@ export class FolderUpdates {
     const isNew = ({ remoteId }: MessageEnvelope) => this.newMail.consumeIfNew(folder, remoteId, firstNewUid);
     let fetching: Promise<MessageEnvelope[]> | null = Promise.resolve(upserts);
     for (let next = 0; fetching && !this.context.isStopped; next += FETCH_BATCH) {
+      // Leaves out mail that already has a row, such as mail that was moved here locally.
       const batch = await adoptMoved(this.context, folder, await fetching);
       fetching = this.startFetching(folder, remainingUids.slice(next, next + FETCH_BATCH));
       await nextTurn();

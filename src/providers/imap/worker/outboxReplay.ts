@@ -160,6 +160,7 @@ export class OutboxReplay {
         return true;
       }
     }
+    // Records the error, and when to try again.
     db.failOutbox(id, serverErrorText(error));
     await this.refusals.record(item, error);
     return db.getOutbox(id) === null;

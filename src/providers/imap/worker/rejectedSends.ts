@@ -6,7 +6,7 @@ import { removePart } from "./delivery";
 import type { DraftCopies } from "./draftCopies";
 import { serverErrorText, type WorkerContext } from "./workerContext";
 
-/** The other parts are just as large, so the whole message goes back to the user. */
+/** The other parts are the same message for other recipients, so all of it goes back to the user. */
 export function handleTooBig(
   { db, events, accountId }: WorkerContext,
   rowId: string,

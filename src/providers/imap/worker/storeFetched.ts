@@ -13,6 +13,7 @@ export async function storeFetched(
 ): Promise<void> {
   const { db } = context;
   if (folder.role === "inbox") await fillMissingHeaders(context, folder, envelopes);
+  // Sorting into inbox tabs (`cats`) and assessing the risk need the people that the user knows: load them in steps.
   await db.cats.warmUp();
   await db.risk.warmUp();
   await db.writeInTurns(envelopes, STORE_BATCH_MIN, (batch) => {

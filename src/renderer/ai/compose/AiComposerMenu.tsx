@@ -101,6 +101,7 @@ interface WriteProps {
   prompt: string;
   onPrompt: (prompt: string) => void;
   onWrite: () => void;
+  /** The running request: "write", a rewrite mode, or the language of a translation. */
   job: string | null;
 }
 

@@ -32,7 +32,7 @@ export class TrackedRange {
     this.editor.off("transaction", this.follow);
   }
 
-  /** Replaces the part in one undo step. If the user has edited it since, the new text goes after it. */
+  /** Replaces the range in one undo step. If the user has edited it since, the new text goes after it. */
   replaceWith(text: string): void {
     const { state } = this.editor;
     const isUntouched = textBetween(state.doc, this.from, this.to) === this.text;

@@ -20,7 +20,7 @@ import type { ThreadHelpProps } from "./ThreadHelp";
 const INSTRUCTION =
   "Write my reply to the latest message in this thread, in the language of that message. Answer what it asks; where you need a fact you do not know, put a short placeholder in square brackets.";
 
-/** Opens an AI-written reply to the latest message for the user to edit. */
+/** Opens an AI-written reply to the latest message for the user to edit. `active` is the open message. */
 export function DraftReplyButton({ thread, active }: ThreadHelpProps) {
   const isOn = useAiOn("draft");
   const latest = thread.at(-1) ?? active;
@@ -37,6 +37,7 @@ function isElsewhere(messageId: string): boolean {
 }
 
 async function keepForLater(letter: Draft): Promise<void> {
+  // `push` updates the copy on the server at once.
   await mail.compose.saveDraft(letter, { push: true });
   const { showToast, reopenDraft } = useStore.getState();
   showToast(t("compose.draftSaved"), {

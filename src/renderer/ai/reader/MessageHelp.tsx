@@ -17,6 +17,7 @@ export interface MessageHelpProps {
   message: MessageSummary;
   /** Shown in place of the message's own text. */
   translation: AiTranslation | null;
+  /** Called with a new translation, or with null to show the original again. */
   onTranslation: (translation: AiTranslation | null) => void;
 }
 

@@ -19,6 +19,7 @@ type Trigger = "user" | "automatic";
 interface SummaryState {
   summary: AiSummary | null;
   error: AiFailureInfo | null;
+  /** Who asked for the summary that is on its way; null when none is. */
   loading: Trigger | null;
 }
 

@@ -108,7 +108,7 @@ function beginsWithText({ childNodes }: Element): boolean {
   return first instanceof Text || (first instanceof Element && INLINE.test(first.localName));
 }
 
-/** Mail programs write lines as plain blocks, whose text would lose its direction here. */
+/** Reads a line that a mail program wrote as a right-to-left `div`, whose text would otherwise lose its direction. */
 export const RightToLeftLine = TiptapNode.create({
   name: "rightToLeftLine",
   parseHTML: () => [

@@ -24,6 +24,7 @@ export interface Colours {
 /** The contrast that an element's colours need in order to be kept. The writer's own are kept however pale they are. */
 function leastContrast(element: HTMLElement): number {
   const { style } = element;
+  // The editor adds these properties to every colour it writes, so this one has been judged before.
   if (style.getPropertyValue("--zm47-dk-fg") || style.getPropertyValue("--zm47-dk-bg")) return 1;
   if (element.closest(LOST_BACKGROUND)) return 3;
   return element.closest(INCOMING) ? 2 : 1;

@@ -83,7 +83,10 @@ export const TextStyleFont = TextStyle.extend({
   ],
 });
 
-/** The font, size and colours that the mark holds, and the commands that set them. */
+/**
+ * The font, size and colours that the mark holds, and the commands that set them. The `--zm47-dk-` properties hold the
+ * colours that the editor shows in dark mode.
+ */
 export const TextFormatting = Extension.create({
   name: "textFormatting",
 

@@ -58,6 +58,7 @@ export function useComposeEditor(draft: OpenDraft, callbacks: EditorCallbacks): 
     shouldRerenderOnTransaction: false,
     ...TYPING_RULES,
     coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: "\n" } },
+    // The draft decides which remote pictures the editor may load.
     onBeforeCreate: ({ editor }) => setDraftOf(editor, draft.current.id),
     // The draft takes the editor's version at once: content that the editor dropped isn't sent either.
     onCreate: ({ editor }) => draft.patchWithoutSaving(sendPicturesAndReadContent(editor)),

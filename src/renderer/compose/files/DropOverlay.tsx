@@ -9,10 +9,11 @@ type FilesHandler = (files: File[]) => void;
 interface DropOverlayProps {
   onDropInline: FilesHandler;
   onDropAttach: FilesHandler;
+  /** Called when files are dropped, to remove the overlay. */
   onLeave: () => void;
 }
 
-/** Covers the card while files are dragged over it, and offers to insert or attach them. */
+/** Covers the compose window while files are dragged over it, and offers to insert or attach them. */
 export function DropOverlay({ onDropInline, onDropAttach, onLeave }: DropOverlayProps) {
   const t = useT();
   const [over, setOver] = useState<"inline" | "attach" | null>(null);

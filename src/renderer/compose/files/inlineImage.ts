@@ -12,6 +12,7 @@ export const isInlineImage = ({ type }: File) => INLINE_TYPES.includes(type);
 
 export interface InlineImage {
   src: string;
+  /** The width to show it at, at most that of the text; null if the picture can't be decoded. */
   width: number | null;
 }
 

@@ -1,7 +1,10 @@
 import { type DragEvent, useRef, useState } from "react";
 import { filesFrom, hasExternalFiles } from "./draggedFiles";
 
-/** Whether files are being dragged over the card. Each child element fires its own enter and leave events. */
+/**
+ * Tracks whether files are being dragged over the compose window. Each element inside it fires its own enter and leave
+ * events, so `depth` counts them.
+ */
 export function useFileDrag(onDrop: (files: File[]) => void) {
   const depth = useRef(0);
   const [active, setActive] = useState(false);

@@ -15,6 +15,7 @@ const suggest = (prefix: string) => mail.compose.suggest(prefix);
 
 interface HeaderRowsProps {
   draft: Draft;
+  /** The same draft, with the methods that change and save it. */
   openDraft: OpenDraft;
   editor: Editor;
   onError: (message: string | null) => void;

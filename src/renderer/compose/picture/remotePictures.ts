@@ -21,6 +21,7 @@ export function canEditorLoadPictures(editor: Editor): boolean {
   // Earlier versions didn't store what a reply quotes.
   if (!quoted) return settings?.images === "allow" && !draft?.inReplyTo;
   const account = accounts.find(({ id }) => id === quoted.accountId);
+  // The last argument says whether the quoted mail was encrypted.
   return canAutoLoadPictures(quoted, account, settings, quoted);
 }
 

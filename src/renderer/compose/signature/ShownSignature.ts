@@ -20,6 +20,7 @@ function withoutRemotePictures(html: string): string {
   for (const picture of body.querySelectorAll("img")) {
     if (isRemoteUrl(picture.getAttribute("src") ?? "")) replaceWithAltText(picture);
   }
+  // With no allowed domains, this also removes remote pictures from styles.
   return cleanHtml(body.innerHTML, []);
 }
 

@@ -82,8 +82,8 @@ function addSignature(body: string, signature: string): string {
 const SPACE_ABOVE = /(?<=>)<p(?: [^>]*)?><\/p>$/;
 
 /**
- * Replaces the last occurrence of one signature block with another. `normalise` converts HTML to the form
- * that the body uses.
+ * Replaces the last occurrence of one signature block with another, or adds the new one if there is none. `normalise`
+ * converts HTML to the form that the body uses.
  */
 export function swapSignature(
   body: string,

@@ -12,7 +12,7 @@ import { Pop } from "../toolbar/Pop";
 interface TemplateMenuProps {
   accountId: string;
   onInsert: (template: Template) => void;
-  /** Returns the message's current content. */
+  /** Called when the user saves the message as a template. Returns the message's content. */
   onSaveCurrent: () => Pick<Template, "subject" | "html" | "text">;
   onSaved?: (template: Template) => void;
 }

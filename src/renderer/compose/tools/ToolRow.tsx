@@ -27,6 +27,7 @@ import { TrackingMenu } from "./TrackingMenu";
 
 interface ToolRowProps {
   draft: Draft;
+  /** The same draft, with the methods that change and save it. */
   openDraft: OpenDraft;
   editor: Editor;
   isFormattingShown: boolean;

@@ -37,6 +37,7 @@ function Row({ picture, children, action }: { picture: ReactNode; children: Reac
 
 function SignedOut({ isBlocked }: { isBlocked: boolean }) {
   const t = useT();
+  // Opens the sign-in sheet. With "none", no action is waiting for the sign-in.
   const { needAccount } = usePluginStore.getState();
   return (
     <Row

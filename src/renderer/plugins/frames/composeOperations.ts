@@ -35,6 +35,7 @@ export async function openComposer(pluginId: string, operation: Operation<"compo
     subject: operation.subject,
     html: body ? `<div>${body}</div>${draft.html}` : draft.html,
   });
+  // Unsubscribing by mail opens a letter, too, but has a result of its own.
   return operation.result ?? { draftId: draft.id };
 }
 

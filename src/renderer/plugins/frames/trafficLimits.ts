@@ -10,6 +10,7 @@ const REJECTED_BYTES_PER_MINUTE_MAX = 200_000_000;
 const RUNNING_CALLS_MAX = 50;
 
 interface Load {
+  /** The second in which `messages` are counted. */
   second: number;
   messages: number;
   minute: number;

@@ -23,6 +23,7 @@ export function installActions(set: SetPlugins, get: GetPlugins): InstallActions
   return {
     async startInstall(kind) {
       set({ installError: null });
+      // `needAccount` returns false if the user must sign in first. The install starts again after that.
       if (kind === "package" && !get().needAccount({ kind: "file" })) return;
       try {
         const inspect = kind === "package" ? mail.plugins.inspectPackage() : mail.plugins.inspectFolder();

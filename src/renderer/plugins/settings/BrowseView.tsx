@@ -13,7 +13,7 @@ import { descriptionOfPlugin, nameOfPlugin } from "../pluginTexts";
 import { findEntries, pictureUrl } from "./catalogue";
 import { PluginIcon } from "./PluginIcon";
 
-/** The plug-ins available from the registry. */
+/** The plug-ins available from the registry. `onOpen` shows the details of one. */
 export function BrowseView({ onOpen }: { onOpen: (id: string) => void }) {
   const t = useT();
   const { catalog, catalogLoading } = usePluginStore();

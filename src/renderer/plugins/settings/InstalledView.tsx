@@ -3,6 +3,7 @@ import { useT } from "../../i18n/useT";
 import { usePluginStore } from "../pluginStore";
 import { PluginCard } from "./PluginCard";
 
+/** The installed plug-ins. `onOpen` shows the details of one. */
 export function InstalledView({ onOpen }: { onOpen: (id: string) => void }) {
   const t = useT();
   const plugins = usePluginStore((state) => state.plugins);

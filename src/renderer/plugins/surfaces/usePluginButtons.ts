@@ -8,7 +8,6 @@ export interface OfferedButton {
   key: string;
   pluginId: string;
   command: string;
-  /** The plug-in's name. */
   name: string;
   title: string;
   icon?: string;

@@ -25,6 +25,7 @@ async function countUnsent(accountId: string): Promise<number> {
 
 export function AccountCard({ account }: { account: Account }) {
   const t = useT();
+  /** Set while a dialog asks whether to remove the account. */
   const [asking, setAsking] = useState<{ unsent: number } | null>(null);
   const [isRemoving, setIsRemoving] = useState(false);
   const autoDelete = useStore((state) => state.autoDelete[account.id]);

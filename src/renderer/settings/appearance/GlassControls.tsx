@@ -18,6 +18,7 @@ const SOLID_NOTE = { os: "glass.solidOs", unsupported: "glass.solidUnsupported" 
 export function GlassControls() {
   const t = useT();
   const settings = useSettings();
+  // Renders again when `solidReason` may have changed.
   useSyncExternalStore(subscribeAppearanceHost, appearanceHostVersion);
   const solidReason = glassSolidReason(settings);
   return (

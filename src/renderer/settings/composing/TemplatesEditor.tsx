@@ -10,6 +10,7 @@ import { SettingBlock } from "../SettingRow";
 import { useOrderedList } from "../useOrderedList";
 import { TemplateForm } from "./TemplateForm";
 
+/** How many templates can be offered as quick replies. */
 const QUICK_MAX = 3;
 const PREVIEW_LENGTH = 140;
 const NEW_TEMPLATE: Template = {

@@ -69,6 +69,7 @@ function NewSender({ onAdded }: { onAdded: () => Promise<void> }) {
     const { showToast } = useStore.getState();
     const sender = await mail.categories.normalizeSender(text);
     if (!sender) return showToast(t("inbox.invalidSender"));
+    // Sorts the sender's existing and future mail into the tab.
     const moved = await mail.categories.always(sender, tab);
     setText("");
     showToast(t("inbox.senderSaved", { n: formatNumber(moved) }));

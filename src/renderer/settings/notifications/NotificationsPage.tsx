@@ -12,6 +12,7 @@ import { useSettings } from "../useSettings";
 import { SystemNotificationHint } from "./SystemNotificationHint";
 import { VipSenders } from "./VipSenders";
 
+/** The settings with a switch. "Codes" are the sign-in codes that websites send by mail. */
 type SwitchKey =
   "enabled" | "vipOnly" | "showCodes" | "clearCodes" | "keepRunning" | "startAtLogin" | "trackingToasts";
 

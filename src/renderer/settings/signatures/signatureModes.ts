@@ -1,6 +1,9 @@
 import type { Identity, SignatureLogo } from "../../../common/records/accounts";
 
-/** The editor that a signature is open in, and its initial content. */
+/**
+ * The editor that a signature is open in, and its initial content: the form of the designer, a finished design that
+ * is edited by hand (`html`), or free text with a logo (`custom`).
+ */
 export type SignatureEditorState =
   | { mode: "designer" }
   | { mode: "html"; html: string }

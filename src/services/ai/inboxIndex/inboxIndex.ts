@@ -70,6 +70,7 @@ export class InboxIndex {
     this.timer = setTimeout(() => {
       if (!this.isOn || this.isBuilding) return;
       inBackground(async () => {
+        // Until the user has chosen where AI runs, no text goes to an outside service.
         if (this.ai.preferences.choiceMade || !embedSource(this.ai)?.service) this.start();
       });
     }, delayMs);

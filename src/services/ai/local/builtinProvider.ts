@@ -38,6 +38,7 @@ export class BuiltinProvider implements AiProvider {
     return embed(texts, purpose);
   }
 
+  /** The installed chat model for a task, and how to load it. */
   private async modelFor(task: AiTask | undefined): Promise<{ id: string; load: ModelLoad }> {
     const { spec, wanted } = this.models.chatFor(task);
     if (!spec) {

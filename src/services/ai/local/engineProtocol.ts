@@ -3,6 +3,7 @@ import type { AiChatMessage } from "../provider";
 
 /** The messages between the core and the process that runs the models. */
 
+/** Which chat model to load, and how. */
 export interface ModelLoad {
   modelPath: string;
   /** `auto` uses the graphics card if it works. A process's first job decides for all later ones. */

@@ -95,6 +95,7 @@ export class LocalAiManager implements LocalAi {
   }
 
   embedder = (): Embed | null => this.installed.embedder();
+  /** The model for writing. */
   chatSpec = (): LocalModelSpec => this.installed.writingModel;
 
   engineInfo(): EngineInfo {

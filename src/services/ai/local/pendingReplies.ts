@@ -3,7 +3,7 @@ interface Waiting {
   settle(error: Error | null, value?: unknown): void;
 }
 
-/** Pending answers that can arrive in any order, matched by key. */
+/** Waits for the replies of another process, which can arrive in any order and are matched by key. */
 export class PendingReplies {
   private waiting: Waiting[] = [];
 
@@ -13,7 +13,7 @@ export class PendingReplies {
 
   isAwaited = (key: string): boolean => this.waiting.some((one) => one.key === key);
 
-  /** Fails with the given error when the answer takes too long. */
+  /** Fails with the given error when the reply takes too long. */
   wait<T>(key: string, limit?: { ms: number; error: Error }): Promise<T> {
     return new Promise<T>((resolve, reject) => {
       const one: Waiting = {

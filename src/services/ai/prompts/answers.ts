@@ -23,7 +23,7 @@ const texts = (max: number) =>
         .slice(0, max),
     );
 
-/** A list without the entries that can't be read, or that `isUnexpired` rejects. */
+/** A list without the entries that can't be read, or that `isUsable` rejects. */
 const listOf = <S extends z.ZodType>(entry: S, max: number, isUsable: (value: z.output<S>) => boolean) =>
   z
     .array(z.unknown())

@@ -25,6 +25,7 @@ interface Outline {
   words?: string;
   /** The mail text, limited to roughly `length` characters. */
   mail: (length: number) => string;
+  /** The usual limit for the mail text, in characters. */
   length: number;
   json?: boolean;
   maxTokens: number;
@@ -64,6 +65,7 @@ function refuseTooLong(text: string, max: number): string {
   throw new AiError("invalid", "This text is too long for the AI. Select less of it.");
 }
 
+/** With `isWhole`, a text that is too long is refused instead of shortened. */
 const OUTLINES: {
   [F in Exclude<AiFeature, "raw">]: (input: FeatureInputs[F], isWhole?: boolean) => Outline;
 } = {

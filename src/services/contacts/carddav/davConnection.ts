@@ -28,6 +28,7 @@ export interface DavOptions {
   timeoutMs?: number;
 }
 
+/** The server's response to a request of any kind. */
 export interface DavReply {
   status: number;
   /** The final address, after redirects. */

@@ -1,6 +1,7 @@
 import { processInTurns } from "../../../core/turns";
 import { findAll, findElement, parseXml, textOf, type XmlNode } from "./xml";
 
+/** One resource in a multistatus response. */
 export interface DavResponse {
   /** The whole address. */
   href: string;
@@ -49,7 +50,7 @@ function statusCode(line: string): number {
   return Number(/\s(\d{3})\b/.exec(` ${line}`)?.[1] ?? 0);
 }
 
-/** The decoded path. */
+/** Identifies a resource by its decoded path, however its address is written. */
 export function hrefKey(href: string): string {
   if (!URL.canParse(href, "http://dav.invalid")) return href;
   const { pathname } = new URL(href, "http://dav.invalid");

@@ -8,6 +8,7 @@ import type { Desktop, SignInResult } from "../../../desktop/desktop";
 import type { IdentityService, SignInRequest } from "../api/signIn";
 import { AccountTokens, tokenResponseSchema } from "./tokens";
 
+/** The name under which the sign-in window stores its cookies. */
 const PARTITION = "persist:nuvelo-account";
 /** Never loaded: the window closes when it is redirected here. */
 const REDIRECT = "http://127.0.0.1/nuvelo-mail/account-callback";
@@ -19,6 +20,7 @@ const WINDOW = { width: 480, height: 640, partition: PARTITION };
 interface AccountOptions {
   registryUrl: string;
   identityUrl: string;
+  /** The state of the account has changed. */
   onChange(): void;
 }
 
@@ -165,7 +167,10 @@ export class PluginAccount implements IdentityService {
     }
   }
 
-  /** An address without our own `state` is the response to a different request. */
+  /**
+   * Takes the authorization code from the address that the sign-in ended at. An address without our own `state` is the
+   * response to a different request.
+   */
   private codeOf({ searchParams }: URL, state: string): string {
     if (searchParams.get("state") !== state) throw new Refusal("sign-in-failed");
     const error = searchParams.get("error");
@@ -245,7 +250,7 @@ export class PluginAccount implements IdentityService {
     return new Refusal("account-blocked");
   }
 
-  /** Installed plug-ins stay as they are. */
+  /** Ends the sign-in on this computer. Installed plug-ins stay as they are. */
   private forget(): void {
     this.tokens.clear();
     this.restoreOffers = [];

@@ -12,6 +12,7 @@ export class SyncMarks {
 
   constructor(private readonly store: MailDb) {}
 
+  /** The account's timestamp for each plug-in when it was last in sync. */
   get markById(): Record<string, string> {
     return this.store.getKv<Record<string, string>>(MARKS, {});
   }

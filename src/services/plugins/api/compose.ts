@@ -14,7 +14,7 @@ const draftOf = ({ draftId }: { draftId?: string }, { activeDraftId }: Caller) =
   draftId: draftId || activeDraftId,
 });
 
-/** The window needs them to clean the plug-in's HTML. */
+/** The domains that the plug-in may reach. The window needs them to clean its HTML. */
 const domainsOf = ({ plugin }: Caller) => ({ allowedDomains: plugin.manifest.allowedDomains });
 
 const wholeNumber = (message: string, least: number, most: number) =>
@@ -135,7 +135,7 @@ export const composeMethods: HostMethods = {
   ),
 };
 
-/** Needs nothing but the draft. */
+/** A method whose only parameter is the draft. */
 function onDraft(kind: "compose.getDraft" | "compose.listAttachments" | "compose.sizeLimit"): HostMethod {
   return method("compose.modify", anyParameters(draft), (params, caller) =>
     runInWindow({ kind, ...draftOf(params, caller) }),

@@ -63,7 +63,7 @@ export function hostMethods({ info, reportError, testServers }: HostServices): H
   };
 }
 
-/** Sets the content type of a JSON body that has none. */
+/** Returns the request's body, and sets the content type of a JSON body if the plug-in gave none. */
 async function bodyOf(
   { body, bodyBase64 }: z.output<typeof fetchParameters>,
   headers: Record<string, string>,

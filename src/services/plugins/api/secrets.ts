@@ -20,7 +20,7 @@ export function secretsMethods(secrets: SecretStore): HostMethods {
     const written = JSON.stringify(Object.fromEntries(held));
     if (written.length > SECRETS_MAX) throw invalid("secrets quota exceeded (64 KB)");
     const ref = secretsRef(pluginId);
-    // It may become readable again, such as when the desktop's keyring is back.
+    // The unreadable entry is set aside: it may become readable again, such as when the desktop's keyring is back.
     if (secrets.read(ref).state === "unreadable") secrets.quarantine(ref, String(Date.now()));
     secrets.set(ref, written);
   }

@@ -36,6 +36,7 @@ export function trackingMethods({ tracking }: Pick<PluginDependencies, "tracking
   };
 }
 
+/** `bestEventAt` is the time of the first event that showed this status. */
 const status = ({ email, status, confidence, bestEventAt }: TrackedRecipient) => ({
   email,
   status,

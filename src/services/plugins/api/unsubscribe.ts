@@ -5,7 +5,7 @@ const RESPONSE_TIMEOUT_MS = 15_000;
 const ADDRESS_MAX = 320;
 
 interface UnsubscribeWays {
-  /** Unsubscribes with one request and no confirmation. */
+  /** The URL that unsubscribes with one POST request, without a confirmation. */
   oneClick: string | null;
   links: string[];
   mailto: { address: string; subject: string; body: string }[];

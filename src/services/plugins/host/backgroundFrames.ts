@@ -24,7 +24,10 @@ export class BackgroundFrames {
     this.running.delete(pluginId);
   }
 
-  /** Whether the frame may still start: there is no window yet, or the program is locked or has just started. */
+  /**
+   * Whether the frame may still start: there is no window yet, the program is locked, or less than a minute has passed
+   * since a call first found the frame missing.
+   */
   mayStillStart(pluginId: string, now = Date.now()): boolean {
     const window = this.window();
     if (!window || this.isLocked()) {

@@ -31,13 +31,13 @@ export class PluginFailures {
     private readonly emit: Emit,
   ) {}
 
-  /** A hook returned an error. A plug-in that isn't running or has no handler has done nothing wrong. */
+  /** Records that a hook returned an error. A plug-in that isn't running or has no handler has done nothing wrong. */
   hookFailed(pluginId: string, label: string, { code, message }: RpcError): void {
     if (code === RPC_ERRORS.NOT_AVAILABLE) return;
     this.record(pluginId, `${label}: ${message}`, code === RPC_ERRORS.TIMEOUT ? "timeout" : "error");
   }
 
-  /** With `isMuted`, the user is only told if the plug-in gets switched off. */
+  /** With `isSilent`, the user is only told if the plug-in gets switched off. */
   record(pluginId: string, text: string, kind: FailureKind = "error", isMuted = false): void {
     const plugin = this.installed.get(pluginId);
     if (!plugin) return;

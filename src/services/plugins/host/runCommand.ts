@@ -13,7 +13,10 @@ interface CommandServices {
   failures: PluginFailures;
 }
 
-/** Resolves when the plug-in is done with it. Errors begin with a short code that the window has a text for. */
+/**
+ * Runs a plug-in's command, and resolves when the plug-in is done with it. Errors begin with a short code that the
+ * window has a text for.
+ */
 export async function runCommand(
   { installed, hooks, failures }: CommandServices,
   pluginId: string,
@@ -23,6 +26,7 @@ export async function runCommand(
   const plugin = installed.get(pluginId);
   if (!plugin || !isActivePlugin(plugin)) throw new Refusal("plugin-not-active");
   const isKnown = installed.commands().some(({ pluginId, id }) => pluginId === plugin.id && id === command);
+  // The dialog for a letter that is too big to send offers only the command that the manifest names for it.
   const { sizeDialogAction } = plugin.manifest.extensionPoints;
   const isOffered = context.source !== "sizeDialog" || sizeDialogAction?.command === command;
   if (!isKnown || !isOffered) throw new Refusal("unknown-command");

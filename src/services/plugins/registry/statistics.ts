@@ -28,6 +28,7 @@ export class PluginStatistics {
     this.queue.load(store.getKv<unknown>(PENDING, []));
   }
 
+  /** Counts only plug-ins from the registry (their source is "store"). */
   record(plugin: PluginRecord, kind: PluginStatsKind, message?: string): void {
     if (plugin.source === "store" && this.isWanted()) this.queue.add(plugin, kind, message);
   }
@@ -63,7 +64,7 @@ export class PluginStatistics {
     return true;
   }
 
-  /** A batch that the registry rejects is not sent again either. */
+  /** Whether the batch is done with. One that the registry rejects is not sent again either. */
   private async send(batch: PluginStatsBatch, timeoutMs: number): Promise<boolean> {
     try {
       const { status, body } = await fetch(`${this.options.registryUrl}/v1/telemetry`, {

@@ -10,7 +10,7 @@ const TEMPERATURE = 0.3;
 /** Room that the library keeps for itself at the end of the context. */
 const SPARE_TOKENS = 4;
 
-/** Generates one answer, in the chat format that the model's file specifies. */
+/** Generates one answer with a loaded chat model, in the chat format that the model's file specifies. */
 export async function complete(
   { sequence, model }: LoadedChat,
   { system, messages, maxTokens = ANSWER_TOKENS }: CompletionJob,

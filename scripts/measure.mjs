@@ -11,8 +11,8 @@ const [kind, ...rest] = process.argv.slice(2);
 const names = readdirSync(join(root, kind))
   .filter((file) => file.endsWith(".ts"))
   .map((file) => basename(file, ".ts"));
-const wanted = rest[0] && !rest[0].startsWith("--") ? [rest.shift()] : names;
-if (!names.includes(wanted[0]))
+const namesToRun = rest[0] && !rest[0].startsWith("--") ? [rest.shift()] : names;
+if (!names.includes(namesToRun[0]))
   exitWithError(`There is no ${kind} of that name; there are: ${names.join(", ")}`);
 
 ensureTestPrograms("Measuring needs");
@@ -21,7 +21,7 @@ await ensureBuilt();
 
 const results = [];
 let failed = false;
-for (const name of wanted) {
+for (const name of namesToRun) {
   const bundle = await bundleScript(join(root, kind, `${name}.ts`));
   const run = spawnSync(
     process.execPath,

@@ -2,8 +2,8 @@
 import { existsSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import {
-  deleteDiscarded,
-  failedUpdate,
+  deleteDiscardedPrograms,
+  failedUpdateFile,
   newerProgram,
   rememberCheckout,
   rollBackUpdate,
@@ -30,10 +30,12 @@ if (update && hasFailed(outcome) && rollBackUpdate(ID)) {
   console.error("The update does not start; the version before it is back.");
   const restarted = start(newerProgram(ID, root));
   // Meanwhile, because this takes long.
-  await deleteDiscarded(ID).catch((error) => console.error("The update can't be deleted:", error.message));
+  await deleteDiscardedPrograms(ID).catch((error) =>
+    console.error("The update can't be deleted:", error.message),
+  );
   outcome = await restarted;
   // The previous version doesn't start either, so the update isn't to blame and may be tried again.
-  if (hasFailed(outcome)) rmSync(failedUpdate(ID), { force: true });
+  if (hasFailed(outcome)) rmSync(failedUpdateFile(ID), { force: true });
 }
 process.exit(outcome.code);
 

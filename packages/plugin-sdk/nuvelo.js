@@ -7,7 +7,7 @@
 
   const VERSION = "1.2.0";
   const PROTOCOL = 1;
-  const INTERNAL = -32603;
+  const INTERNAL_ERROR = -32603;
   const ErrorCodes = {
     PERMISSION_DENIED: -32001,
     DOMAIN_NOT_ALLOWED: -32002,
@@ -39,23 +39,23 @@
   /** @type {Map<string, (payload: any) => unknown>} */
   const handlers = new Map();
   /** @type {NuveloHostInfo | null} */
-  let host = null;
-  let calls = 0;
+  let hostInfo = null;
+  let lastCallId = 0;
   /** @type {(info: NuveloHostInfo) => void} */
-  let welcomed = () => {};
+  let resolveReady = () => {};
   /** @type {Promise<NuveloHostInfo>} */
   const ready = new Promise((resolve) => {
-    welcomed = resolve;
+    resolveReady = resolve;
   });
   /** Later scripts may still have to register their handlers. */
-  const loaded = new Promise((resolve) => {
+  const domLoaded = new Promise((resolve) => {
     if (document.readyState === "loading") addEventListener("DOMContentLoaded", resolve);
     else resolve(undefined);
   });
 
   // Nuvelo Mail reads only from this channel, so that a large message doesn't block its window.
-  const { port1: toHost, port2: ofHost } = new MessageChannel();
-  parent.postMessage(null, "*", [ofHost]);
+  const { port1: toHost, port2: hostPort } = new MessageChannel();
+  parent.postMessage(null, "*", [hostPort]);
 
   /** @param {Record<string, unknown>} message */
   const post = (message) => toHost.postMessage({ nuvelo: PROTOCOL, ...message });
@@ -66,8 +66,8 @@
    * @returns {Promise<any>}
    */
   function call(method, params) {
-    calls += 1;
-    const id = `p${calls}`;
+    lastCallId += 1;
+    const id = `p${lastCallId}`;
     return new Promise((resolve, reject) => {
       pending.set(id, { resolve, reject });
       post({ type: "request", id, method, params });
@@ -76,7 +76,7 @@
 
   /** @param {any} message */
   function welcome({ pluginId, hostApiVersion, granted = [], locale = "en", theme, appVersion }) {
-    host = {
+    hostInfo = {
       pluginId: String(pluginId),
       hostApiVersion: String(hostApiVersion),
       granted,
@@ -84,48 +84,48 @@
       theme: theme === "dark" ? "dark" : "light",
       ...(typeof appVersion === "string" && { appVersion }),
     };
-    document.documentElement.dataset.theme = host.theme;
-    document.documentElement.lang = host.locale;
-    welcomed(host);
+    document.documentElement.dataset.theme = hostInfo.theme;
+    document.documentElement.lang = hostInfo.locale;
+    resolveReady(hostInfo);
   }
 
   /** @param {any} message */
   function settle({ id, result, error }) {
-    const waiting = pending.get(String(id));
+    const pendingCall = pending.get(String(id));
     pending.delete(String(id));
-    if (error) waiting?.reject(new PluginError(error.code, error.message, error.data));
-    else waiting?.resolve(result);
+    if (error) pendingCall?.reject(new PluginError(error.code, error.message, error.data));
+    else pendingCall?.resolve(result);
   }
 
   /** @param {any} message */
-  async function answer({ id, hook, payload }) {
-    await loaded;
-    const handler = handlers.get(hook);
-    if (!handler) {
+  async function answerHook({ id, hook, payload }) {
+    await domLoaded;
+    const hookHandler = handlers.get(hook);
+    if (!hookHandler) {
       const error = { code: ErrorCodes.NOT_AVAILABLE, message: `no handler for ${hook}` };
       return post({ type: "hookResult", id, error });
     }
     try {
-      const isMessage = hook === "sendMime";
-      const given = isMessage ? { ...payload, raw: await readMessage(payload.raw) } : payload;
-      const result = (await handler(given)) ?? null;
-      post({ type: "hookResult", id, result: isMessage ? writtenMessage(result) : result });
+      const isMime = hook === "sendMime";
+      const hookInput = isMime ? { ...payload, raw: await blobToBase64(payload.raw) } : payload;
+      const result = (await hookHandler(hookInput)) ?? null;
+      post({ type: "hookResult", id, result: isMime ? withRawAsBlob(result) : result });
     } catch (error) {
       const message = error instanceof Error ? error.message : String(error);
-      post({ type: "hookResult", id, error: { code: INTERNAL, message } });
+      post({ type: "hookResult", id, error: { code: INTERNAL_ERROR, message } });
     }
   }
 
   // Whole messages are sent as blobs: as text or bytes they would block the window while it forwards them.
 
   /** @param {Blob} raw */
-  const readMessage = async (raw) => toBase64(new Uint8Array(await raw.arrayBuffer()));
+  const blobToBase64 = async (raw) => toBase64(new Uint8Array(await raw.arrayBuffer()));
 
   /**
    * Invalid base64 is passed on unchanged, for the host to refuse.
    * @param {any} result
    */
-  function writtenMessage(result) {
+  function withRawAsBlob(result) {
     try {
       return typeof result?.raw === "string" ? { raw: new Blob([fromBase64(result.raw)]) } : result;
     } catch {
@@ -149,9 +149,9 @@
     /** @type {{ fromBase64?: (text: string) => Uint8Array<ArrayBuffer> }} */
     const native = Uint8Array;
     if (native.fromBase64) return native.fromBase64(text);
-    const letters = atob(text);
-    const bytes = new Uint8Array(letters.length);
-    for (let at = 0; at < letters.length; at++) bytes[at] = letters.charCodeAt(at);
+    const binary = atob(text);
+    const bytes = new Uint8Array(binary.length);
+    for (let at = 0; at < binary.length; at++) bytes[at] = binary.charCodeAt(at);
     return bytes;
   }
 
@@ -159,8 +159,9 @@
     if (source !== parent || typeof data !== "object" || data?.nuvelo !== PROTOCOL) return;
     if (data.type === "welcome") welcome(data);
     else if (data.type === "response") settle(data);
-    else if (data.type === "hook") answer(data);
-    else if (data.type === "event") for (const heard of listeners.get(data.event) ?? []) heard(data.payload);
+    else if (data.type === "hook") answerHook(data);
+    else if (data.type === "event")
+      for (const callback of listeners.get(data.event) ?? []) callback(data.payload);
   });
 
   /** @param {unknown} reason */
@@ -174,13 +175,13 @@
   addEventListener("unhandledrejection", ({ reason }) => report(reason));
 
   /** @param {string} event */
-  const listener = (event) => (/** @type {(payload: any) => void} */ callback) => {
-    const heard = listeners.get(event) ?? new Set();
-    listeners.set(event, heard.add(callback));
-    return () => void heard.delete(callback);
+  const eventSubscriber = (event) => (/** @type {(payload: any) => void} */ callback) => {
+    const callbacks = listeners.get(event) ?? new Set();
+    listeners.set(event, callbacks.add(callback));
+    return () => void callbacks.delete(callback);
   };
   /** @param {string} hook */
-  const handler = (hook) => (/** @type {(payload: any) => unknown} */ handle) =>
+  const hookRegistrar = (hook) => (/** @type {(payload: any) => unknown} */ handle) =>
     void handlers.set(hook, handle);
 
   /** @param {Uint8Array} bytes */
@@ -287,17 +288,17 @@
       ready: () => ready,
     },
     events: {
-      onMessageOpened: listener("messageOpened"),
-      onNewMail: listener("newMail"),
-      onContextChanged: listener("contextChanged"),
-      onBeforeSend: handler("beforeSend"),
-      onCommand: handler("command"),
-      onSchedule: handler("schedule"),
-      onSendMime: handler("sendMime"),
+      onMessageOpened: eventSubscriber("messageOpened"),
+      onNewMail: eventSubscriber("newMail"),
+      onContextChanged: eventSubscriber("contextChanged"),
+      onBeforeSend: hookRegistrar("beforeSend"),
+      onCommand: hookRegistrar("command"),
+      onSchedule: hookRegistrar("schedule"),
+      onSendMime: hookRegistrar("sendMime"),
     },
     i18n: {
-      locale: () => host?.locale ?? "en",
-      pick: (texts) => (host?.locale.startsWith("th") && texts.th !== undefined ? texts.th : texts.en),
+      locale: () => hostInfo?.locale ?? "en",
+      pick: (texts) => (hostInfo?.locale.startsWith("th") && texts.th !== undefined ? texts.th : texts.en),
     },
   };
 

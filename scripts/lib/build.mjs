@@ -8,23 +8,23 @@ const DIST = join(root, "dist");
 const STAMP = ".built";
 const SOURCES = ["src", "packages", "public", "package-lock.json", "vite.config.ts", "vite.core.config.ts"];
 
-function newestChange(path) {
-  const found = statSync(path);
-  if (!found.isDirectory()) return found.mtimeMs;
-  return Math.max(found.mtimeMs, ...readdirSync(path).map((name) => newestChange(join(path, name))));
+function lastChangeMs(path) {
+  const stats = statSync(path);
+  if (!stats.isDirectory()) return stats.mtimeMs;
+  return Math.max(stats.mtimeMs, ...readdirSync(path).map((name) => lastChangeMs(join(path, name))));
 }
 
-const newestSource = () =>
+const lastSourceChangeMs = () =>
   Math.max(
     ...SOURCES.map((name) => join(root, name))
       .filter(existsSync)
-      .map(newestChange),
+      .map(lastChangeMs),
   );
 
 /** Whether no source is newer than the last build. */
 export function isBuilt() {
   const stamp = join(DIST, STAMP);
-  return existsSync(stamp) && Number(readFileSync(stamp, "utf8")) >= newestSource();
+  return existsSync(stamp) && Number(readFileSync(stamp, "utf8")) >= lastSourceChangeMs();
 }
 
 /** Builds the page and the core unless they are up to date. Concurrent commands share one build. */
@@ -38,29 +38,29 @@ export async function ensureBuilt() {
 }
 
 async function buildNow() {
-  const newest = newestSource();
+  const sourceChangeMs = lastSourceChangeMs();
   const { build } = await import("vite");
-  const fresh = join(root, ".cache", "dist");
+  const newDist = join(root, ".cache", "dist");
   // The build folder is one level deeper than `dist`, and stack traces find the sources by these paths.
   const output = { sourcemapPathTransform: (source) => source.replace("../", "") };
-  const half = (name, configFile) =>
+  const buildPart = (name, configFile) =>
     build({
       configFile: join(root, configFile),
       logLevel: "warn",
-      build: { outDir: join(fresh, name), emptyOutDir: true, rollupOptions: { output } },
+      build: { outDir: join(newDist, name), emptyOutDir: true, rollupOptions: { output } },
     });
-  await Promise.all([half("page", "vite.config.ts"), half("core", "vite.core.config.ts")]);
+  await Promise.all([buildPart("page", "vite.config.ts"), buildPart("core", "vite.core.config.ts")]);
   // Files that changed during this build are picked up by the next one.
-  writeFileSync(join(fresh, STAMP), String(newest));
-  replaceFolder(DIST, fresh);
+  writeFileSync(join(newDist, STAMP), String(sourceChangeMs));
+  replaceFolder(DIST, newDist);
 }
 
 /** Swaps the folder by renaming, since the program may be started from it at any moment. */
-function replaceFolder(folder, fresh) {
-  const old = `${fresh}.old`;
+function replaceFolder(folder, newDist) {
+  const old = `${newDist}.old`;
   rmSync(old, { recursive: true, force: true });
   if (existsSync(folder)) renameSync(folder, old);
-  renameSync(fresh, folder);
+  renameSync(newDist, folder);
   rmSync(old, { recursive: true, force: true });
 }
 

@@ -19,14 +19,14 @@ export function exitWithError(message) {
  */
 export function ensureDebianPackages(packages, whoNeeds) {
   // biome-ignore lint/suspicious/noTemplateCurlyInString: the placeholders are dpkg-query's own
-  const known = spawnSync("dpkg-query", ["-W", "-f", "${Package} ${db:Status-Abbrev}\n", ...packages], {
+  const query = spawnSync("dpkg-query", ["-W", "-f", "${Package} ${db:Status-Abbrev}\n", ...packages], {
     encoding: "utf8",
   });
-  if (known.error) exitWithError(`${whoNeeds} these programs: ${packages.join(" ")}`);
-  const there = new Set(
-    known.stdout.split("\n").flatMap((line) => (line.includes(" ii") ? line.split(" ")[0] : [])),
+  if (query.error) exitWithError(`${whoNeeds} these programs: ${packages.join(" ")}`);
+  const installed = new Set(
+    query.stdout.split("\n").flatMap((line) => (line.includes(" ii") ? line.split(" ")[0] : [])),
   );
-  const missing = packages.filter((name) => !there.has(name));
+  const missing = packages.filter((name) => !installed.has(name));
   if (missing.length === 0) return;
   if (process.getuid?.() !== 0) exitWithError(`${whoNeeds}: sudo apt-get install ${missing.join(" ")}`);
   console.log(`Installing ${missing.join(", ")}…`);
@@ -41,12 +41,12 @@ export function ensureDebianPackages(packages, whoNeeds) {
   }
 }
 
-const SYSTEM = "/etc/os-release";
+const OS_RELEASE = "/etc/os-release";
 
 /** Makes sure that a browser for the windows is installed, unless a setting names one. */
 export function ensureBrowser(whoNeeds) {
   if (process.env.NUVELOMAIL_BROWSER || findBrowser()) return;
-  if (existsSync(SYSTEM) && /^ID=ubuntu$/m.test(readFileSync(SYSTEM, "utf8")))
+  if (existsSync(OS_RELEASE) && /^ID=ubuntu$/m.test(readFileSync(OS_RELEASE, "utf8")))
     exitWithError(
       `${whoNeeds} Google Chrome (google.com/chrome): Ubuntu's own Chromium, a snap, can't reach the program's folder.`,
     );

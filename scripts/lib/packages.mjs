@@ -12,7 +12,7 @@ const MODULES = join(root, "node_modules");
 const stampOf = (folder) => join(folder, "node_modules", ".installed");
 const STAMP = stampOf(root);
 const BOOTSTRAP = join(root, ".cache", "bootstrap");
-const OPTIONS = [
+const NPM_OPTIONS = [
   "--ignore-scripts",
   // The user's npm settings, or NODE_ENV, could otherwise leave these out.
   "--include=dev",
@@ -97,7 +97,7 @@ function systemNpm() {
 
 function runNpm([program, ...script], cwd, ...args) {
   const options = { cwd, encoding: "utf8", maxBuffer: Infinity };
-  const npm = spawnSync(program, [...script, ...args, ...OPTIONS], options);
+  const npm = spawnSync(program, [...script, ...args, ...NPM_OPTIONS], options);
   if (npm.status === 0) return;
   const errors = npm.stderr || `npm ended with ${npm.error ?? npm.signal ?? npm.status}`;
   exitWithError(`${errors}\nThe packages could not be installed; the lines above say why.`);

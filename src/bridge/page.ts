@@ -26,7 +26,7 @@ declare global {
   /** Provided by the window that shows the page. */
   var nuveloSend: (text: string) => void;
   var nuveloReceive: (texts: string[]) => void;
-  var nuveloHeldFile: (held: number) => File | undefined;
+  var nuveloHeldFile: (fileId: number) => File | undefined;
 }
 
 interface Reply {
@@ -70,9 +70,9 @@ function openStream(name: StreamName) {
   return { sender, reader: new ChunkReader(base64, onMessage, failUnreadable) };
 }
 
-function failUnreadable(error: unknown, answer: unknown): void {
+function failUnreadable(error: unknown, reply: unknown): void {
   reportError(error);
-  settle({ id: (answer as Reply | undefined)?.id ?? 0, error: String(error) });
+  settle({ id: (reply as Reply | undefined)?.id ?? 0, error: String(error) });
 }
 
 function onMessage(message: unknown): void {
@@ -134,7 +134,7 @@ const requestsOf = (group: string) =>
 globalThis.nuveloReceive = (texts) => {
   for (const text of texts) streams[streamFromPrefix(text)].reader.receive(text.slice(1));
 };
-globalThis.nuveloHeldFile = (held) => heldFiles.get(held);
+globalThis.nuveloHeldFile = (fileId) => heldFiles.get(fileId);
 globalThis.mail = new Proxy({} as MailBridge, {
   get: (_, name) => (name === "on" ? on : requestsOf(String(name))),
 });

@@ -8,19 +8,19 @@ export const accountError = (code: AccountErrorCode, text: string): CodedError =
 /** Errors that the legacy product stored are tagged "zm47". */
 const TAG_RE = /\[(?:nuvelo|zm47):([a-z-]+)\]/;
 
-type Test = (error: ErrorFields, text: string, all: string) => boolean;
+type Test = (error: ErrorFields, text: string, allText: string) => boolean;
 
 /** Order matters: the first test that matches decides. */
 const TESTS: readonly [code: AccountErrorCode, test: Test][] = [
   [
     "auth",
-    ({ authenticationFailed, code, responseCode }, _, all) =>
+    ({ authenticationFailed, code, responseCode }, _, allText) =>
       authenticationFailed === true ||
       code === "EAUTH" ||
       responseCode === 535 ||
       responseCode === 534 ||
       /AUTHENTICATIONFAILED|authentication failed|invalid credentials|username and password not accepted|LOGIN failed|\b535\b|Application-specific password required|web login required|Invalid login/i.test(
-        all,
+        allText,
       ),
   ],
   ["duplicate", (_, text) => /already added/i.test(text)],
@@ -39,9 +39,9 @@ const TESTS: readonly [code: AccountErrorCode, test: Test][] = [
   ],
   [
     "offline",
-    ({ code }, _, all) =>
+    ({ code }, _, allText) =>
       ["EAI_AGAIN", "ENETUNREACH", "ENETDOWN"].includes(code) ||
-      /getaddrinfo EAI_AGAIN|ENETUNREACH|ENETDOWN|EHOSTUNREACH/.test(all),
+      /getaddrinfo EAI_AGAIN|ENETUNREACH|ENETDOWN|EHOSTUNREACH/.test(allText),
   ],
   ["refused", ({ code }, text) => code === "ECONNREFUSED" || text.includes("ECONNREFUSED")],
   [
@@ -67,8 +67,8 @@ export function classifyAccountError(error: unknown): AccountErrorCode {
   const tagged = TAG_RE.exec(text)?.[1];
   if (tagged) return tagged;
   const fields = errorFields(error);
-  const all = allErrorText(error);
-  return TESTS.find(([, test]) => test(fields, text, all))?.[0] ?? "unknown";
+  const allText = allErrorText(error);
+  return TESTS.find(([, test]) => test(fields, text, allText))?.[0] ?? "unknown";
 }
 
 /** One line for the user, without the tag and the TLS library's prefixes. */

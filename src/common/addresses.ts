@@ -1,4 +1,4 @@
-import { withoutInvisible } from "./html/withoutInvisible";
+import { withoutInvisibleChars } from "./html/withoutInvisibleChars";
 
 const EMAIL_MAX = 254;
 const NAME_MAX = 200;
@@ -33,8 +33,8 @@ const ADDRESS_ALONE = /^["'<([\s]*[^\s@"'<>]+@[^\s@"'<>]+\.[^\s@"'<>]+["'>)\]\s]
  * shown in place of the real one. So is an invisible name.
  */
 export function safeDisplayName(name: string): string {
-  const seen = withoutInvisible(name).trim();
-  return seen === "" || (seen.length <= EMAIL_MAX && ADDRESS_ALONE.test(seen)) ? "" : name;
+  const visible = withoutInvisibleChars(name).trim();
+  return visible === "" || (visible.length <= EMAIL_MAX && ADDRESS_ALONE.test(visible)) ? "" : name;
 }
 
 /** Like `normalizeEmail`, but also accepts local network addresses such as "root@server". Empty for anything else. */

@@ -7,16 +7,16 @@ const BLOB_PICTURE = /(<img\b[^>]*?\ssrc=")(blob:[^"]+)/gi;
 export type DraftPictures = ReadonlyMap<string, string>;
 
 export function listPictureUrls(html: string): string[] {
-  return [...html.matchAll(BLOB_PICTURE)].map(([, , address]) => address!);
+  return [...html.matchAll(BLOB_PICTURE)].map(([, , url]) => url!);
 }
 
 /** The HTML with the pictures themselves in place of their addresses. */
-export function embedPictures(html: string, dataUrlOf: (address: string) => string): string {
-  return html.replace(BLOB_PICTURE, (_, start: string, address: string) => start + dataUrlOf(address));
+export function embedPictures(html: string, dataUrlOf: (url: string) => string): string {
+  return html.replace(BLOB_PICTURE, (_, start: string, url: string) => start + dataUrlOf(url));
 }
 
 /** The draft ready for sending, with its pictures embedded in the HTML. */
 export function embedDraftPictures(draft: Draft, pictures: DraftPictures): Draft {
   if (pictures.size === 0) return draft;
-  return { ...draft, html: embedPictures(draft.html, (name) => pictures.get(name) ?? name) };
+  return { ...draft, html: embedPictures(draft.html, (url) => pictures.get(url) ?? url) };
 }

@@ -18,12 +18,12 @@ export const LEGACY_HOSTS: Readonly<Record<HostRole, readonly string[]>> = {
   ai: ["https://ai.zm47mail.example"],
 };
 
-export const withoutTrailingSlashes = (address: string) => address.trim().replace(/\/+$/, "");
+export const withoutTrailingSlashes = (url: string) => url.trim().replace(/\/+$/, "");
 
-export function isLegacyUrl(role: HostRole, address: string): boolean {
-  const form = (text: string) => withoutTrailingSlashes(text).toLowerCase();
-  const wanted = form(address);
-  return wanted !== "" && LEGACY_HOSTS[role].some((legacy) => form(legacy) === wanted);
+export function isLegacyUrl(role: HostRole, url: string): boolean {
+  const normalize = (text: string) => withoutTrailingSlashes(text).toLowerCase();
+  const wanted = normalize(url);
+  return wanted !== "" && LEGACY_HOSTS[role].some((legacy) => normalize(legacy) === wanted);
 }
 
 /** Every base URL that our own read-tracking marks may use in a mail. */

@@ -29,7 +29,7 @@ export function ownAddresses(accounts: readonly Owner[]): ReadonlySet<string> {
 /** Headers in which the receiving server names the address it delivered to. */
 const DELIVERY_HEADERS = ["delivered-to", "x-original-to", "envelope-to", "x-delivered-to"];
 
-interface Addressed {
+interface MessageRecipients {
   to: EmailAddress[];
   cc: EmailAddress[];
   bcc?: EmailAddress[];
@@ -38,7 +38,7 @@ interface Addressed {
 /** The identity a message was sent to, so that the reply is sent from the same address. */
 export function addressedIdentity(
   account: Owner,
-  message: Addressed,
+  message: MessageRecipients,
   headers?: HeaderMap | null,
 ): Identity | undefined {
   const own: Identity = { email: account.email, name: "", signatureHtml: "", isDefault: true };
@@ -46,8 +46,8 @@ export function addressedIdentity(
   const byEmail = new Map(identities.map((identity) => [identity.email.trim().toLowerCase(), identity]));
 
   const recipients = [...message.to, ...message.cc, ...(message.bcc ?? [])].map((address) => address.email);
-  const delivered = DELIVERY_HEADERS.flatMap((name) => addressesIn(headers?.[name] ?? ""));
-  for (const email of [...recipients, ...delivered]) {
+  const deliveryAddresses = DELIVERY_HEADERS.flatMap((name) => addressesIn(headers?.[name] ?? ""));
+  for (const email of [...recipients, ...deliveryAddresses]) {
     const identity = byEmail.get(email.trim().toLowerCase());
     if (identity) return identity;
   }

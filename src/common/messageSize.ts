@@ -39,8 +39,8 @@ export function bodySize(html: string, text: string): number {
 }
 
 /** The encoded size of an attachment, from that of its file. */
-export function attachmentSize(raw: number): number {
-  return base64Size(raw) + PART_HEADER_BYTES;
+export function attachmentSize(fileBytes: number): number {
+  return base64Size(fileBytes) + PART_HEADER_BYTES;
 }
 
 interface MessageParts {
@@ -58,7 +58,9 @@ interface MessageSizeEstimate {
 
 export function estimateMessageSize(input: MessageParts): MessageSizeEstimate {
   const body = HEADER_BYTES + bodySize(input.html, input.text);
-  const attachments = input.attachments.map((raw) => (typeof raw === "number" ? attachmentSize(raw) : 0));
+  const attachments = input.attachments.map((fileBytes) =>
+    typeof fileBytes === "number" ? attachmentSize(fileBytes) : 0,
+  );
   return { total: attachments.reduce((sum, size) => sum + size, body), attachments, body };
 }
 

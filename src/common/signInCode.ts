@@ -49,7 +49,7 @@ const CANDIDATE = new RegExp(
 );
 
 const YEAR = /^(?:19|20)\d\d$/;
-const ONE_DIGIT = /^(\d)\1{4,}$/;
+const REPEATED_DIGIT = /^(\d)\1{4,}$/;
 const MONEY_BEFORE = /(?:[$€£¥฿]|thb|usd|eur|rs\.?)\s?$/i;
 const MONEY_AFTER = /^\s?(?:%|บาท|thb|usd|eur|baht|฿)/i;
 const DIGIT_BEFORE = /\d[ -]?$/;
@@ -58,7 +58,7 @@ const DIGIT_AFTER = /^[ -]?\d/;
 const CODE_SUBJECT =
   /\b(?:code|otp|passcode|verif\w*|sign[- ]?in|log[- ]?in|2fa|two[- ](?:factor|step))\b|รหัส|ยืนยัน|เข้าสู่ระบบ/i;
 
-function spans(pattern: RegExp, text: string): Span[] {
+function findSpans(pattern: RegExp, text: string): Span[] {
   return Array.from(text.matchAll(pattern), (match) => ({
     start: match.index,
     end: match.index + match[0].length,
@@ -70,15 +70,15 @@ const distance = (a: Span, b: Span) => Math.max(0, a.start - b.end, b.start - a.
 /** The most likely code in a text. */
 function findIn(raw: string): string | undefined {
   const text = raw.replace(/\s+/g, " ").slice(0, TEXT_MAX);
-  const phrases = spans(CODE_PHRASE, text);
+  const phrases = findSpans(CODE_PHRASE, text);
   if (phrases.length === 0) return undefined;
-  const blockers = spans(NOT_A_CODE, text);
+  const blockers = findSpans(NOT_A_CODE, text);
 
   let best: { code: string; away: number } | undefined;
   for (const match of text.matchAll(CANDIDATE)) {
     const span = { start: match.index, end: match.index + match[0].length };
     const code = match[1]!.replace(/[ -]/g, "");
-    if (YEAR.test(code) || ONE_DIGIT.test(code) || isPartOfMore(text, span)) continue;
+    if (YEAR.test(code) || REPEATED_DIGIT.test(code) || isPriceOrLongerNumber(text, span)) continue;
     const away = Math.min(...phrases.map((phrase) => distance(phrase, span)));
     const reach = Math.max(12, away + 25);
     const blocked = blockers.some((blocker) => blocker.end <= span.start && distance(blocker, span) <= reach);
@@ -88,7 +88,7 @@ function findIn(raw: string): string | undefined {
 }
 
 /** Whether the digits belong to a price or to a longer number. */
-function isPartOfMore(text: string, { start, end }: Span): boolean {
+function isPriceOrLongerNumber(text: string, { start, end }: Span): boolean {
   return (
     MONEY_BEFORE.test(text.slice(Math.max(0, start - 5), start)) ||
     MONEY_AFTER.test(text.slice(end, end + 6)) ||

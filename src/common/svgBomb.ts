@@ -2,12 +2,12 @@
 const PARTS_MAX = 100_000;
 
 /** Elements that are redrawn wherever they are referenced, or repeatedly. */
-const REPEATED = /<(?:[\w.-]+:)?(?:use|pattern|mask|clipPath|filter|animate\w*|set)\b/g;
+const REPEATING_ELEMENTS = /<(?:[\w.-]+:)?(?:use|pattern|mask|clipPath|filter|animate\w*|set)\b/g;
 /**
  * Elements whose cost the text doesn't show (embedded drawings, markers at every point of a path), and ways to hide
  * such elements.
  */
-const UNKNOWN =
+const HIDDEN_COST =
   /<(?:[\w.-]+:)?(?:image|feImage|foreignObject|marker)\b|\bdata:|<!ENTITY\s+\S+\s+(?!["']https?:[\w.:/#-]*["'])|[\x00-\x08\x0e-\x1f]/;
 
 /**
@@ -16,7 +16,7 @@ const UNKNOWN =
  */
 export function isSvgBomb(svg: string): boolean {
   const parts = svg.split("<").length;
-  const levels = Math.min(1 + (svg.match(REPEATED)?.length ?? 0), parts / Math.E);
+  const levels = Math.min(1 + (svg.match(REPEATING_ELEMENTS)?.length ?? 0), parts / Math.E);
   // The worst case: each level has an equal share of the parts and repeats the whole level below.
-  return (parts / levels) ** levels > PARTS_MAX || UNKNOWN.test(svg);
+  return (parts / levels) ** levels > PARTS_MAX || HIDDEN_COST.test(svg);
 }

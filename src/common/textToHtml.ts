@@ -2,19 +2,19 @@ import { escapeMarkup } from "./escapeHtml";
 
 const WEB_URL = /https?:\/\/[^\s<>"]+/g;
 
-const CLOSING_MARK = /[.,;:!?'’”…。、，；：！？]/;
-const OPENED_BY: Record<string, string> = { ")": "(", "]": "[", "}": "{", "）": "（", "」": "「" };
+const TRAILING_PUNCTUATION = /[.,;:!?'’”…。、，；：！？]/;
+const OPENING_BRACKETS: Record<string, string> = { ")": "(", "]": "[", "}": "{", "）": "（", "」": "「" };
 
-const asWritten = (content: string) =>
+const wrapPreformatted = (content: string) =>
   `<div style="white-space:pre-wrap;font-family:inherit">${content}</div>`;
 
 /** Plain text as HTML that shows it as written, with its web addresses as links. */
-export const textToHtml = (text: string): string => asWritten(linkUrls(text));
+export const textToHtml = (text: string): string => wrapPreformatted(linkUrls(text));
 
 /** The same with a block for each line, so that an answer can be written between two of them. */
 export function linesToHtml(text: string): string {
   const lines = text.replace(/\r?\n$/, "").split(/\r?\n/);
-  return asWritten(lines.map((line) => `<div>${linkUrls(line) || "<br>"}</div>`).join(""));
+  return wrapPreformatted(lines.map((line) => `<div>${linkUrls(line) || "<br>"}</div>`).join(""));
 }
 
 function linkUrls(text: string): string {
@@ -35,9 +35,9 @@ export function splitAtUrls(text: string): Piece[] {
   const pieces: Piece[] = [];
   let at = 0;
   for (const { 0: found, index } of text.matchAll(WEB_URL)) {
-    const address = withoutTrailingPunctuation(found);
-    pieces.push({ text: text.slice(at, index), isUrl: false }, { text: address, isUrl: true });
-    at = index + address.length;
+    const url = withoutTrailingPunctuation(found);
+    pieces.push({ text: text.slice(at, index), isUrl: false }, { text: url, isUrl: true });
+    at = index + url.length;
   }
   pieces.push({ text: text.slice(at), isUrl: false });
   return pieces.filter(({ text }) => text);
@@ -47,19 +47,19 @@ export function splitAtUrls(text: string): Piece[] {
  * Strips the sentence's punctuation from the end of an address, including brackets that were opened before
  * it.
  */
-function withoutTrailingPunctuation(address: string): string {
-  const count = (mark: string) => address.split(mark).length;
+function withoutTrailingPunctuation(url: string): string {
+  const count = (mark: string) => url.split(mark).length;
   /** How many closing brackets of a kind have no opening one in the address. */
   const unopened = new Map<string, number>();
-  let end = address.length;
+  let end = url.length;
   for (; end > 0; end--) {
-    const last = address[end - 1]!;
-    const opening = OPENED_BY[last];
+    const last = url[end - 1]!;
+    const opening = OPENING_BRACKETS[last];
     if (opening) {
       const extra = unopened.get(last) ?? count(last) - count(opening);
       if (extra <= 0) break;
       unopened.set(last, extra - 1);
-    } else if (!CLOSING_MARK.test(last)) break;
+    } else if (!TRAILING_PUNCTUATION.test(last)) break;
   }
-  return address.slice(0, end);
+  return url.slice(0, end);
 }

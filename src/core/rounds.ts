@@ -11,7 +11,7 @@ export class Rounds {
   /** All calls during a run get the same promise. */
   run(): Promise<void> {
     this.isRequested = true;
-    this.running ??= this.runWhileAsked();
+    this.running ??= this.runWhileRequested();
     return this.running;
   }
 
@@ -20,7 +20,7 @@ export class Rounds {
     await this.running?.catch(() => {});
   }
 
-  private async runWhileAsked(): Promise<void> {
+  private async runWhileRequested(): Promise<void> {
     try {
       while (this.isRequested) {
         this.isRequested = false;

@@ -41,11 +41,14 @@ export async function processInTurns<T>(
 }
 
 /** Runs a generator to its end, with pauses, and returns its result. */
-export async function runInTurns<T, R>(work: Iterator<T, R>, each: (item: T) => void = () => {}): Promise<R> {
+export async function runInTurns<T, R>(
+  work: Iterator<T, R>,
+  onItem: (item: T) => void = () => {},
+): Promise<R> {
   await nextTurn();
   for (let step = work.next(); ; step = work.next()) {
     if (step.done) return step.value;
-    each(step.value);
+    onItem(step.value);
     if (isTurnOver()) await nextTurn();
   }
 }

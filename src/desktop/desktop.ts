@@ -38,7 +38,7 @@ export interface Desktop {
   graphicsDevices(): Promise<GraphicsDevice[]>;
   /** The browser that draws the window, such as "Chrome 156.0.8078.73"; "" while there is none. */
   browserVersion(): Promise<string>;
-  fork(script: string, options: ForkOptions): Worker;
+  fork(script: string, options: ForkOptions): WorkerProcess;
 
   /** Resolves when all windows are gone. Notifications still work. */
   closeWindows(): Promise<void>;
@@ -137,7 +137,7 @@ export interface MainWindow {
   coverWhenUnresponsive(isOn: boolean): void;
   capture(): Promise<PageScreenshot | null>;
   /** Right-clicks in editable fields of the page. */
-  onEditableClick(listener: (click: EditingMenuInfo) => void): Unsubscribe;
+  onEditableRightClick(listener: (click: EditingMenuInfo) => void): Unsubscribe;
   replaceMisspelling(word: string): void;
   edit(action: EditingAction): void;
 }
@@ -259,21 +259,21 @@ export interface FileFilter {
 /** Dialogs belong to the main window when there is one. Cancelled: an empty list or null. */
 export interface Dialogs {
   /** The default title is the first filter's name. */
-  openFiles(options?: {
+  chooseFiles(options?: {
     title?: string;
     multiple?: boolean;
     filters?: readonly FileFilter[];
   }): Promise<string[]>;
-  openFolder(options: { title: string }): Promise<string | null>;
+  chooseFolder(options: { title: string }): Promise<string | null>;
   /** The default title is the file's name. */
-  saveFile(options: {
+  chooseSavePath(options: {
     name: string;
     title?: string;
     filters?: readonly FileFilter[];
   }): Promise<string | null>;
   /** Resolves when the user has closed the dialog. Works without any of our windows. */
-  error(title: string, text: string): Promise<void>;
-  message(options: { title: string; message: string; detail?: string }): Promise<void>;
+  showError(title: string, text: string): Promise<void>;
+  showMessage(options: { title: string; message: string; detail?: string }): Promise<void>;
 }
 
 export interface Notifications {
@@ -299,7 +299,7 @@ export interface ShownNotification {
 
 export interface TrayItem {
   label: string;
-  click: () => void;
+  onClick: () => void;
 }
 
 export interface TrayOptions {
@@ -338,7 +338,7 @@ export interface ForkOptions {
   env?: Record<string, string>;
 }
 
-export interface Worker {
+export interface WorkerProcess {
   readonly pid: number | undefined;
   post(message: unknown): void;
   onMessage(listener: (message: unknown) => void): Unsubscribe;

@@ -1,12 +1,12 @@
 import { fork } from "node:child_process";
 import { constants } from "node:os";
-import type { ForkOptions, Worker } from "./desktop";
+import type { ForkOptions, WorkerProcess } from "./desktop";
 
 /** Shells add this to the number of the signal that killed a process. */
 const SIGNALLED = 128;
 
 /** Starts a child process for one task, with messages in both directions. It exits with this process. */
-export function forkWorker(script: string, { name, output, env }: ForkOptions): Worker {
+export function forkWorker(script: string, { name, output, env }: ForkOptions): WorkerProcess {
   const io = output ? "inherit" : "ignore";
   const child = fork(script, [], {
     env: { ...process.env, ...env },

@@ -55,7 +55,7 @@ export interface EngineDeps {
   /** Without this, none of the maker's services is contacted. */
   makerServices?: MakerServices;
   /** Quits the program. At the very end it calls `onExit` with the arguments that the program was started with. */
-  quit?: (last: (args: string[]) => void) => void;
+  quit?: (onExit: (args: string[]) => void) => void;
   testOverrides?: TestOverrides;
 }
 
@@ -187,8 +187,8 @@ export class EngineContext {
   }
 
   /** Asks where to save a file; null if the user cancels. */
-  async chooseSavePath(options: Parameters<Desktop["dialogs"]["saveFile"]>[0]): Promise<string | null> {
-    const path = await this.deps.desktop.dialogs.saveFile(options);
+  async chooseSavePath(options: Parameters<Desktop["dialogs"]["chooseSavePath"]>[0]): Promise<string | null> {
+    const path = await this.deps.desktop.dialogs.chooseSavePath(options);
     // The dialog stays open when the app locks, so anyone passing by could have answered it.
     if (path && this.deps.lock.isLocked()) throw new Refusal("locked");
     return path;

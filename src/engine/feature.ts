@@ -11,7 +11,9 @@ export interface Feature {
 }
 
 type RequestsOf<S> = S extends { requests: infer R } ? R : never;
-type All<U> = (U extends unknown ? (each: U) => void : never) extends (all: infer I) => void ? I : never;
+type UnionToIntersection<U> = (U extends unknown ? (each: U) => void : never) extends (all: infer I) => void
+  ? I
+  : never;
 
 /** The requests and services of all features, in their order. A group's methods may come from several features. */
 export function joinFeatures<S extends Feature[]>(...features: S) {
@@ -20,7 +22,7 @@ export function joinFeatures<S extends Feature[]>(...features: S) {
     requests[group] = { ...requests[group], ...methods };
   }
   return {
-    requests: requests as All<RequestsOf<S[number]>>,
+    requests: requests as UnionToIntersection<RequestsOf<S[number]>>,
     services: features.flatMap((feature) => feature.services ?? []),
   };
 }

@@ -14,7 +14,7 @@ const TRANSPARENCY_CACHE_MS = 5000;
 export class Appearance {
   private readonly supportsTranslucency: boolean;
   private background: string | null = null;
-  private reduced: { value: boolean; at: number } | null = null;
+  private lastTransparencyCheck: { value: boolean; at: number } | null = null;
 
   constructor(
     private readonly desktop: Desktop,
@@ -35,7 +35,7 @@ export class Appearance {
   }
 
   async apply(window: MainWindow | null, { mode, scheme }: AppearanceRequest): Promise<AppearanceAnswer> {
-    const osReducedTransparency = await this.reducedTransparency();
+    const osReducedTransparency = await this.isTransparencyReduced();
     const source = mode === "system" ? "system" : scheme;
     if (this.desktop.theme.source !== source) this.desktop.theme.source = source;
     const wanted = SOLID_WINDOW_BG[scheme];
@@ -50,10 +50,11 @@ export class Appearance {
     };
   }
 
-  private async reducedTransparency(): Promise<boolean> {
-    if (this.reduced && Date.now() - this.reduced.at < TRANSPARENCY_CACHE_MS) return this.reduced.value;
+  private async isTransparencyReduced(): Promise<boolean> {
+    if (this.lastTransparencyCheck && Date.now() - this.lastTransparencyCheck.at < TRANSPARENCY_CACHE_MS)
+      return this.lastTransparencyCheck.value;
     const value = await this.desktop.extras.isTransparencyOff();
-    this.reduced = { value, at: Date.now() };
+    this.lastTransparencyCheck = { value, at: Date.now() };
     return value;
   }
 }

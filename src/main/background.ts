@@ -85,9 +85,9 @@ export class Background {
     const { desktop, showMainWindow, quit, translate } = this.options;
     this.tray ??= desktop.createTray({ tooltip: BRAND, onClick: showMainWindow });
     this.tray.setMenu([
-      { label: translate("tray.open"), click: showMainWindow },
+      { label: translate("tray.open"), onClick: showMainWindow },
       "separator",
-      { label: translate("tray.quit"), click: quit },
+      { label: translate("tray.quit"), onClick: quit },
     ]);
     this.refreshUnreadCount();
   }

@@ -5,11 +5,11 @@ import { Emitter } from "../common/emitter";
 /** All events of the core go through here: first to listeners in the core itself, then to the window. */
 export class Broadcast {
   private bridge: BridgeServer | null = null;
-  private readonly everything: Emit[] = [];
+  private readonly anyEventListeners: Emit[] = [];
   private readonly signals = new Emitter<EventListeners>();
 
   readonly emit: Emit = (name, payload) => {
-    for (const listener of this.everything) listener(name, payload);
+    for (const listener of this.anyEventListeners) listener(name, payload);
     this.signals.emit(name, ...([payload] as Parameters<EventListeners[typeof name]>));
     this.bridge?.emit(name, payload);
   };
@@ -18,8 +18,8 @@ export class Broadcast {
     this.signals.on(name, listener);
   }
 
-  onEvery(listener: Emit): void {
-    this.everything.push(listener);
+  onAnyEvent(listener: Emit): void {
+    this.anyEventListeners.push(listener);
   }
 
   /** Sends the events to this window from now on. */

@@ -27,7 +27,7 @@ export function watchEditing(window: MainWindow, { spelling }: Desktop, emit: Em
   const offered = spelling.availableLanguages();
   const languages = WANTED_LANGUAGES.filter((language) => offered.includes(language));
   if (languages.length > 0) spelling.setLanguages(languages);
-  window.onEditableClick((click) =>
+  window.onEditableRightClick((click) =>
     emit("editing:menu", { ...click, suggestions: click.suggestions.slice(0, 6) }),
   );
 }

@@ -14,36 +14,36 @@ export type Environment = ReturnType<typeof readEnvironment>;
  * Test hooks and the flags for automated runs only work in development builds.
  */
 export function readEnvironment(variables: Variables, args: readonly string[], development: boolean) {
-  const text = (name: string) => variables[name] || null;
-  const testVariable = (name: string) => (development ? text(name) : null);
+  const variable = (name: string) => variables[name] || null;
+  const testVariable = (name: string) => (development ? variable(name) : null);
   const isTestSwitchOn = (name: string) => testVariable(name) === "1";
   const positive = (value: string | null) => (Number(value) > 0 ? Number(value) : undefined);
   const notNegative = (value: string | null) =>
     value !== null && Number(value) >= 0 ? Number(value) : undefined;
-  const given = argument(args, "user-data-dir");
+  const givenUserData = argument(args, "user-data-dir");
   const debuggingPort = argument(args, "remote-debugging-port");
   const automated = isTestSwitchOn("NUVELOMAIL_HIDDEN_WINDOW");
   const isTestDriven = automated || (development && debuggingPort !== null);
   const atLeastOneSecond = (value: string | null) => (Number(value) >= 1000 ? Number(value) : undefined);
   const makerServices: MakerServices = {
     updates: {
-      feedUrl: text("NUVELOMAIL_UPDATE_URL") ?? HOSTS.updates,
-      isCustomFeed: text("NUVELOMAIL_UPDATE_URL") !== null,
+      feedUrl: variable("NUVELOMAIL_UPDATE_URL") ?? HOSTS.updates,
+      isCustomFeed: variable("NUVELOMAIL_UPDATE_URL") !== null,
       keyFile: testVariable("NUVELOMAIL_UPDATE_TRUST") ?? undefined,
       pollMs: atLeastOneSecond(testVariable("NUVELOMAIL_UPDATE_SIGNAL_MS")),
       remindMs: atLeastOneSecond(testVariable("NUVELOMAIL_UPDATE_REMIND_MS")),
       installLog: testVariable("NUVELOMAIL_TEST_INSTALL_LOG") ?? undefined,
     },
-    featureBoardUrl: text("NUVELOMAIL_FEEDBACK_URL") ?? HOSTS.mail,
+    featureBoardUrl: variable("NUVELOMAIL_FEEDBACK_URL") ?? HOSTS.mail,
     reportRetryMs: positive(testVariable("NUVELOMAIL_TEST_REPORT_RETRY_MS")),
   };
 
-  const userData = given ?? join(configFolder(variables), APP_FOLDER);
+  const userData = givenUserData ?? join(configFolder(variables), APP_FOLDER);
 
   return {
     development,
     userData,
-    isUserDataGiven: given !== null,
+    isUserDataGiven: givenUserData !== null,
     startsInBackground: args.includes("--background"),
     /** The run leaves the user's screen, clipboard, notifications, tray and login items alone. */
     automated,
@@ -55,27 +55,27 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
     allowsLoopbackPictures: isTestDriven && isTestSwitchOn("NUVELOMAIL_TEST_LOOPBACK_PICTURES"),
     /** For measuring what the watchdog costs. */
     noWatchdog: isTestSwitchOn("NUVELOMAIL_TEST_NO_WATCHDOG"),
-    browser: text("NUVELOMAIL_BROWSER"),
-    localAppData: text("LOCALAPPDATA"),
+    browser: variable("NUVELOMAIL_BROWSER"),
+    localAppData: variable("LOCALAPPDATA"),
     usesHello: variables.NUVELOMAIL_DISABLE_HELLO !== "1",
-    serviceUrls: { tracking: text("NUVELOMAIL_TRACKING_URL"), aiGateway: text("NUVELOMAIL_AI_URL") },
+    serviceUrls: { tracking: variable("NUVELOMAIL_TRACKING_URL"), aiGateway: variable("NUVELOMAIL_AI_URL") },
     makerServices,
     /** The address for crash reports, in the form that the reporting service issues. */
-    crashReports: text("SENTRY_DSN"),
+    crashReportDsn: variable("SENTRY_DSN"),
     /** The folder for crash dumps. */
     crashDumps: join(userData, "crashes"),
-    oauthClients: oauthClients(text),
+    oauthClients: oauthClients(variable),
     localAi: {
       /** The folder for all local AI data. */
       folder:
-        text("NUVELOMAIL_AI_DIR") ??
-        join(text("LOCALAPPDATA") ?? join(homedir(), "AppData", "Local"), APP_FOLDER, "ai"),
+        variable("NUVELOMAIL_AI_DIR") ??
+        join(variable("LOCALAPPDATA") ?? join(homedir(), "AppData", "Local"), APP_FOLDER, "ai"),
       /** A base URL for model downloads, in place of their public host. */
-      modelBase: text("NUVELOMAIL_AI_MODEL_BASE"),
+      modelBaseUrl: variable("NUVELOMAIL_AI_MODEL_BASE"),
       /** A file with the models to offer, in place of the catalogue. */
       catalogFile: testVariable("NUVELOMAIL_TEST_AI_CATALOG"),
       /** Sends the engine's output to the program's own output. */
-      engineLog: text("NUVELOMAIL_AI_ENGINE_LOG") === "1",
+      engineLog: variable("NUVELOMAIL_AI_ENGINE_LOG") === "1",
     },
 
     /** A file whose lines are copied into the log at the start. */
@@ -97,9 +97,9 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
       showWhatsNew: isTestSwitchOn("NUVELOMAIL_TEST_SHOW_WHATSNEW"),
       whatsNewSeen: testVariable("NUVELOMAIL_TEST_WHATSNEW_SEEN") ?? undefined,
       sorting: {
-        chunk: positive(text("NUVELOMAIL_SORT_CHUNK")),
-        pauseMs: notNegative(text("NUVELOMAIL_SORT_PAUSE_MS")),
-        screenMin: notNegative(text("NUVELOMAIL_SORT_SCREEN_MIN")),
+        chunk: positive(variable("NUVELOMAIL_SORT_CHUNK")),
+        pauseMs: notNegative(variable("NUVELOMAIL_SORT_PAUSE_MS")),
+        screenMin: notNegative(variable("NUVELOMAIL_SORT_SCREEN_MIN")),
         offline: isTestSwitchOn("NUVELOMAIL_TEST_SORT_OFFLINE"),
       },
       autoDelete: {
@@ -112,15 +112,15 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
     plugins: isTestSwitchOn("NUVELOMAIL_PLUGINS")
       ? {
           folder: join(userData, "plugins"),
-          registryUrl: text("NUVELOMAIL_PLUGIN_REGISTRY_URL"),
+          registryUrl: variable("NUVELOMAIL_PLUGIN_REGISTRY_URL"),
           identityUrl: testVariable("NUVELOMAIL_QJ_ID_URL"),
           trustFile: testVariable("NUVELOMAIL_PLUGIN_TRUST"),
           appVersion: testVariable("NUVELOMAIL_PLUGIN_APP_VERSION"),
-          killSwitchFirstMs: positive(text("NUVELOMAIL_PLUGIN_KILLSWITCH_FIRST_MS")),
-          killSwitchIntervalMs: positive(text("NUVELOMAIL_PLUGIN_KILLSWITCH_INTERVAL_MS")),
-          scheduleTickMs: positive(text("NUVELOMAIL_PLUGIN_SCHEDULE_TICK_MS")),
-          syncFirstMs: positive(text("NUVELOMAIL_PLUGIN_SYNC_FIRST_MS")),
-          statisticsIntervalMs: positive(text("NUVELOMAIL_PLUGIN_TELEMETRY_INTERVAL_MS")),
+          killSwitchFirstMs: positive(variable("NUVELOMAIL_PLUGIN_KILLSWITCH_FIRST_MS")),
+          killSwitchIntervalMs: positive(variable("NUVELOMAIL_PLUGIN_KILLSWITCH_INTERVAL_MS")),
+          scheduleTickMs: positive(variable("NUVELOMAIL_PLUGIN_SCHEDULE_TICK_MS")),
+          syncFirstMs: positive(variable("NUVELOMAIL_PLUGIN_SYNC_FIRST_MS")),
+          statisticsIntervalMs: positive(variable("NUVELOMAIL_PLUGIN_TELEMETRY_INTERVAL_MS")),
           hookTimeoutMs: positive(testVariable("NUVELOMAIL_PLUGIN_HOOK_TIMEOUT_MS")),
           testServers: testVariable("NUVELOMAIL_TEST_FETCH_MAP"),
           allowLoopbackUnsubscribe: isTestSwitchOn("NUVELOMAIL_TEST_UNSUBSCRIBE_LOOPBACK"),
@@ -143,12 +143,12 @@ function sieveServer(value: string | null) {
   return { host, port: Number(port), security: isKnown ? security : ("none" as const) };
 }
 
-function oauthClients(text: (name: string) => string | null): OAuthClients {
+function oauthClients(variable: (name: string) => string | null): OAuthClients {
   const clients: OAuthClients = {};
   for (const provider of ["gmail", "microsoft"] as const) {
     const { clientIdVariable, clientSecretVariable } = OAUTH_PROVIDERS[provider];
-    const id = text(clientIdVariable);
-    if (id) clients[provider] = { id, secret: clientSecretVariable ? text(clientSecretVariable) : null };
+    const id = variable(clientIdVariable);
+    if (id) clients[provider] = { id, secret: clientSecretVariable ? variable(clientSecretVariable) : null };
   }
   return clients;
 }

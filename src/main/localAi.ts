@@ -12,7 +12,7 @@ import type { Environment } from "./env";
 export function createLocalAiFactory(
   desktop: Desktop,
   store: MailDb,
-  { folder, modelBase, catalogFile, engineLog }: Environment["localAi"],
+  { folder, modelBaseUrl, catalogFile, engineLog }: Environment["localAi"],
   appFolder: string,
 ): CreateLocalAi {
   const script = join(appFolder, "dist", "core", "llmWorker.mjs");
@@ -29,7 +29,7 @@ export function createLocalAiFactory(
         if (devices.length > 0) known = graphicsOf(devices, hasBuild);
         return known ?? graphicsOf([], hasBuild);
       },
-      modelBaseUrl: modelBase,
+      modelBaseUrl,
       catalog: catalogFile ? JSON.parse(readFileSync(catalogFile, "utf8")) : undefined,
       onChange,
     });

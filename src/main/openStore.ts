@@ -9,7 +9,7 @@ import { dbStartupStrings } from "../core/store/startupTexts";
 import type { Desktop } from "../desktop/desktop";
 import type { Environment } from "./env";
 import { adoptLegacyFolders } from "./legacyData";
-import { applyAddressOverrides } from "./serviceAddresses";
+import { applyServiceUrls } from "./serviceUrls";
 import { StartFailure } from "./startFailure";
 
 /** The space that opening the database may need. */
@@ -22,7 +22,7 @@ export interface OpenedStore {
   /** Maps a stored path of the former product to its current location. */
   remapPath: (path: string) => string;
   /** An unreadable database without any account was replaced by a new one. The user should be told. */
-  startedOver: boolean;
+  isDatabaseReset: boolean;
 }
 
 /** Opens the mail database. If that fails, nothing has been changed. */
@@ -48,8 +48,8 @@ export function openStore(
       );
     }
     const remapPath = adoptLegacyFolders(env, db);
-    applyAddressOverrides(db, secrets, env.serviceUrls);
-    return { store: db, secrets, key, remapPath, startedOver: recovered !== null };
+    applyServiceUrls(db, secrets, env.serviceUrls);
+    return { store: db, secrets, key, remapPath, isDatabaseReset: recovered !== null };
   } catch (error) {
     throw toStartFailure(error, path, locale);
   }
@@ -65,12 +65,12 @@ function toStartFailure(error: unknown, path: string, locale: string): StartFail
   function body(): string {
     if (kind === "key-closed") return texts.keyClosed;
     if (kind !== "other") return texts.errorBody(kind, path);
-    return isFull(dirname(path)) ? texts.diskFull : `${message}\n\n${texts.otherHint}`;
+    return isDiskFull(dirname(path)) ? texts.diskFull : `${message}\n\n${texts.otherHint}`;
   }
 }
 
 /** The database itself often only says "disk I/O error". */
-function isFull(folder: string): boolean {
+function isDiskFull(folder: string): boolean {
   const { bavail, bsize } = statfsSync(folder);
   return bavail * bsize < FREE_SPACE_MIN_BYTES;
 }

@@ -29,7 +29,7 @@ import type { RotatingLog } from "./log/rotatingLog";
 import { type OpenedStore, openStore } from "./openStore";
 import { APP_VERSION } from "./version";
 import { watchWake } from "./wake";
-import { createMainWindow, onReturn } from "./window";
+import { createMainWindow, onUserReturn } from "./window";
 import { refuseWithoutPlugins } from "./withoutPlugins";
 
 const PRIVATE_VALUES_CACHE_MS = 60_000;
@@ -64,14 +64,14 @@ export class Program {
   private window: MainWindow | null = null;
   private wakeWatch: ReturnType<typeof watchWake> | null = null;
   private privateValues: { values: RedactionContext; at: number } | null = null;
-  private readonly startedOver: boolean;
+  private readonly isDatabaseReset: boolean;
   private isQuitting = false;
 
   constructor(private readonly options: ProgramOptions) {
     const { env, desktop, appFolder, createPluginHost } = options;
     const opened = openStore(env, desktop, this.threadScript("checkpointThread"));
-    const { store, secrets, key, remapPath, startedOver } = opened;
-    this.startedOver = startedOver;
+    const { store, secrets, key, remapPath, isDatabaseReset } = opened;
+    this.isDatabaseReset = isDatabaseReset;
     const { emit } = this.broadcast;
 
     const writeSalt = env.attachmentSalt ?? undefined;
@@ -84,7 +84,7 @@ export class Program {
     );
     const telemetry = new Telemetry(
       {
-        dsn: env.crashReports,
+        dsn: env.crashReportDsn,
         version: APP_VERSION,
         development: env.development,
         crashDumps: env.crashDumps,
@@ -150,9 +150,9 @@ export class Program {
       isTestDriven: env.isTestDriven,
       log,
       makerServices: env.makerServices,
-      quit: (last) => {
+      quit: (onExit) => {
         const args = process.argv.slice(2).filter((arg) => arg !== "--background");
-        process.once("exit", () => last(args));
+        process.once("exit", () => onExit(args));
         void this.quit();
       },
       savePath: env.savePath,
@@ -172,7 +172,7 @@ export class Program {
       settings: () => store.getSettings(),
       saveSettings: (patch) => store.setSettings(patch),
       translate: (...text) => context.translate(...text),
-      unreadCount: () => this.unreadInboxMail(),
+      unreadCount: () => this.countUnreadInboxMail(),
       loginCommand: this.canStartAtLogin ? () => [...desktop.installer.loginCommand(), ...dataFolder] : null,
       automated: env.automated,
       keepsRunningWhenAutomated: env.keepsRunningWhenAutomated,
@@ -181,7 +181,7 @@ export class Program {
 
   private startLogging(): void {
     const { env, log } = this.options;
-    this.broadcast.onEvery(createEventLogger(log));
+    this.broadcast.onAnyEvent(createEventLogger(log));
     this.broadcast.on("accounts:changed", () => {
       this.privateValues = null;
     });
@@ -226,7 +226,7 @@ export class Program {
       () => this.engine.wakeAll(),
       () => this.broadcast.emit("computer:woke", {}),
     ]);
-    if (this.startedOver) this.tellOfNewDatabase();
+    if (this.isDatabaseReset) this.tellOfNewDatabase();
     this.options.desktop.on("allWindowsClosed", () => {
       // `keepRunning` only tells whether the program should go on without a window.
       if (!this.background.keepRunning()) void this.quit();
@@ -244,7 +244,7 @@ export class Program {
     window.setBackground(this.features.appearance.applySavedTheme(this.context.store.getSettings()));
     // From now on, closing the window may only hide it.
     this.background.attach(window);
-    onReturn(window, () => this.wakeWatch?.wake());
+    onUserReturn(window, () => this.wakeWatch?.wake());
     for (const signal of ["show", "restore"] as const)
       window.on(signal, () => this.context.notifyServices("onWindowShown", true));
     for (const signal of ["hide", "minimize", "closed"] as const)
@@ -253,7 +253,7 @@ export class Program {
     window.on("pageDelayed", (delay) => this.context.notifyServices("onPageDelayed", delay));
     watchEditing(window, this.options.desktop, this.broadcast.emit);
     this.broadcast.connect(
-      serveBridge(window.port, this.features.requests, (channel) => this.refuseIfLocked(channel)),
+      serveBridge(window.port, this.features.requests, (channel) => this.refuseUnavailable(channel)),
     );
     window.on("closed", () => {
       if (this.window === window) this.window = null;
@@ -261,7 +261,7 @@ export class Program {
   }
 
   /** Refuses requests for missing plug-ins and, while the program is locked, all but the lock screen's. */
-  private refuseIfLocked(channel: string): void {
+  private refuseUnavailable(channel: string): void {
     if (this.lock.isLocked() && !ALLOWED_WHILE_LOCKED.includes(channel)) throw new Refusal("locked");
     refuseWithoutPlugins(channel, this.features.requests);
   }
@@ -294,10 +294,10 @@ export class Program {
     const { dialogs, locale } = this.options.desktop;
     const { resetTitle, resetMessage, resetDetail } = dbStartupStrings(locale);
     const text = { title: resetTitle, message: resetMessage, detail: resetDetail };
-    dialogs.message(text).catch((error) => console.error("[main]", error));
+    dialogs.showMessage(text).catch((error) => console.error("[main]", error));
   }
 
-  private unreadInboxMail(): number {
+  private countUnreadInboxMail(): number {
     const { store } = this.context;
     const folders = store.listAccounts().flatMap(({ id }) => store.listFolders(id));
     return folders.reduce((sum, { role, unreadCount }) => sum + (role === "inbox" ? unreadCount : 0), 0);

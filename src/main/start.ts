@@ -12,7 +12,7 @@ import { moveLegacyData } from "./legacyData";
 import { RotatingLog } from "./log/rotatingLog";
 import type { Program } from "./program";
 import { showStartFailure } from "./startFailure";
-import { createMainWindow, MAIN_WINDOW, whenDrawn } from "./window";
+import { createMainWindow, MAIN_WINDOW_OPTIONS, whenDrawn } from "./window";
 
 /** The folder of the program itself, with `dist` and `resources` in it. */
 const PROGRAM_FOLDER = join(import.meta.dirname, "..", "..");
@@ -38,7 +38,7 @@ async function start(): Promise<void> {
       return;
     }
     moveLegacyData(env);
-    desktop = await openDesktop(options, MAIN_WINDOW);
+    desktop = await openDesktop(options, MAIN_WINDOW_OPTIONS);
     const window = createMainWindow(desktop, !env.startsInBackground);
     const drawn = whenDrawn(window);
     // Most of the program is loaded while the window appears.

@@ -25,5 +25,5 @@ export async function showStartFailure(desktop: Desktop, error: unknown): Promis
   const message = errorText(error);
   // Without the core's services the window would stay empty behind the dialog.
   await desktop.close();
-  await desktop.dialogs.error(title, message);
+  await desktop.dialogs.showError(title, message);
 }

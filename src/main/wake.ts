@@ -1,6 +1,6 @@
 import type { Desktop } from "../desktop/desktop";
 
-const QUIET_MS = 3000;
+const WAKE_INTERVAL_MIN_MS = 3000;
 const ONLINE_POLL_MS = 10_000;
 
 /**
@@ -9,21 +9,21 @@ const ONLINE_POLL_MS = 10_000;
  */
 export function watchWake(
   desktop: Desktop,
-  services: readonly (() => void)[],
+  callbacks: readonly (() => void)[],
 ): { wake(): void; stop(): void } {
   let lastWake = 0;
-  let online = desktop.isOnline();
+  let wasOnline = desktop.isOnline();
 
   const wake = () => {
-    if (Date.now() - lastWake < QUIET_MS) return;
+    if (Date.now() - lastWake < WAKE_INTERVAL_MIN_MS) return;
     lastWake = Date.now();
-    for (const service of services) service();
+    for (const callback of callbacks) callback();
   };
   const stops = [desktop.on("resume", wake), desktop.on("unlock", wake)];
   const poll = setInterval(() => {
-    const now = desktop.isOnline();
-    if (now && !online) wake();
-    online = now;
+    const isOnline = desktop.isOnline();
+    if (isOnline && !wasOnline) wake();
+    wasOnline = isOnline;
   }, ONLINE_POLL_MS);
   poll.unref();
 

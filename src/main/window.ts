@@ -2,7 +2,7 @@ import type { Desktop, MainWindow, WindowOptions } from "../desktop/desktop";
 import { SOLID_WINDOW_BG } from "./appearance";
 
 /** Its background is set as soon as the settings are known; until then the window is hidden. */
-export const MAIN_WINDOW: WindowOptions = {
+export const MAIN_WINDOW_OPTIONS: WindowOptions = {
   width: 1320,
   height: 840,
   minWidth: 920,
@@ -14,7 +14,7 @@ const LONG_OUT_OF_SIGHT_MS = 10_000;
 
 /** Creates the program's main window, hidden. With `show`, it appears once its page has been drawn. */
 export function createMainWindow(desktop: Desktop, show: boolean): MainWindow {
-  const window = desktop.createWindow(MAIN_WINDOW);
+  const window = desktop.createWindow(MAIN_WINDOW_OPTIONS);
   if (show) {
     const stop = window.on("ready", () => {
       stop();
@@ -33,7 +33,7 @@ export function whenDrawn(window: MainWindow): Promise<boolean> {
 }
 
 /** Calls back when the user returns to a window that was out of sight for a while. */
-export function onReturn(window: MainWindow, returned: () => void): void {
+export function onUserReturn(window: MainWindow, returned: () => void): void {
   let leftAt = 0;
   const left = () => {
     leftAt = Date.now();

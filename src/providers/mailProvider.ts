@@ -94,10 +94,10 @@ export interface FolderPeek {
 }
 
 /** Thrown instead of touching a UID that now belongs to another message. */
-export class MailboxRebuiltError extends Error {
+export class MailboxRenumberedError extends Error {
   constructor(readonly uidValidity: number) {
     super("The server has renumbered this folder");
-    this.name = "MailboxRebuiltError";
+    this.name = "MailboxRenumberedError";
   }
 }
 
@@ -107,7 +107,7 @@ export type AppendFlags = { seen?: boolean; flagged?: boolean; draft?: boolean }
  * One account's mail servers, as its sync worker uses them.
  *
  * Remote ids belong to the `uidValidity` of the folder record passed with them. If the server has a different
- * one, the operation throws `MailboxRebuiltError`.
+ * one, the operation throws `MailboxRenumberedError`.
  */
 export interface MailProvider {
   connect(): Promise<void>;
@@ -127,11 +127,11 @@ export interface MailProvider {
   delete(folder: Folder, remoteIds: string[]): Promise<void>;
   /** Returns the copy's UID, or a placeholder when the server does not report it. */
   append(folder: Folder, raw: Uint8Array, flags: AppendFlags): Promise<string>;
-  /** `onBegin` runs when the server is ready, before the message is sent. If it throws, nothing is sent. */
+  /** `onBeforeSend` runs when the server is ready, before the message is sent. If it throws, nothing is sent. */
   send(
     raw: Uint8Array,
     envelope: { from: string; to: string[] },
-    onBegin?: () => void,
+    onBeforeSend?: () => void,
   ): Promise<SmtpSendResult>;
   /** Asks for a folder's state without opening it. */
   peekFolder(folder: Folder): Promise<FolderPeek>;

@@ -30,11 +30,11 @@ const PAIR_BATCH_MIN = 500;
 
 /** Pairs each message with its match in the other list, using each match once. The lists can be long. */
 export async function pairSameMail<H extends MailTraits, T extends MailTraits>(
-  here: readonly H[],
-  there: readonly T[],
+  messages: readonly H[],
+  candidates: readonly T[],
 ): Promise<Map<H, T>> {
   const pairs = new Map<H, T>();
-  const free = new Set(there);
+  const free = new Set(candidates);
   for (const keyOf of [traitsKey, looseKey]) {
     const found = new Map<string | null, T[]>();
     await processInTurns([...free], PAIR_BATCH_MIN, (batch) => {
@@ -45,7 +45,7 @@ export async function pairSameMail<H extends MailTraits, T extends MailTraits>(
       }
     });
     found.delete(null);
-    await processInTurns(here, PAIR_BATCH_MIN, (batch) => {
+    await processInTurns(messages, PAIR_BATCH_MIN, (batch) => {
       for (const mail of batch) {
         const match = pairs.has(mail) ? undefined : found.get(keyOf(mail))?.shift();
         if (!match) continue;

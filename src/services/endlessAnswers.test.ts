@@ -64,7 +64,7 @@ describe("a server that never stops sending", () => {
     "the AI gateway": () => gatewayHealth(url),
     "an AI service": () =>
       callService({ label: "", baseUrl: url, headers: {} }, "/models", undefined as never, { retries: 0 }),
-    "the tracking service": () => new TrackingService(url, "key").eventsSince(null, [], () => {}),
+    "the tracking service": () => new TrackingService(url, "key").fetchEventsSince(null, [], () => {}),
     "the plug-in registry": () => new RegistryDocuments(url, "").fetchCatalogue(),
     "a key directory": () => lookupKey("ann@example.com", undefined as never, () => fetch(url)),
   };

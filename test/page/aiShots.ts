@@ -29,7 +29,7 @@ const INDEX = {
   enabled: true,
   bytes: 13_000_000,
   embedder: "this-pc",
-  isSentOut: false,
+  sendsMailOut: false,
   available: true,
   canAnswer: true,
 };

@@ -43,12 +43,13 @@ function readMoment(
   const fields = MOMENT.exec(text);
   if (!fields) return null;
   const [year, month, day, hours, minutes, seconds] = fields.slice(1, 7).map((field) => Number(field ?? 0));
-  const wall = [year!, month! - 1, day!, hours!, minutes!, seconds!] as const;
-  const utc = Date.UTC(...wall);
+  const wallFields = [year!, month! - 1, day!, hours!, minutes!, seconds!] as const;
+  const utc = Date.UTC(...wallFields);
   if (fields[7])
     return { iso: new Date(utc).toISOString(), allDay: false, tzid: null, date: null, raw: contentLine };
-  const known = zone === null ? null : (wallToInstant(utc, zone) ?? embeddedZoneToInstant(zones, zone, utc));
-  const instant = known ?? new Date(...wall).getTime();
+  const zonedInstant =
+    zone === null ? null : (wallToInstant(utc, zone) ?? embeddedZoneToInstant(zones, zone, utc));
+  const instant = zonedInstant ?? new Date(...wallFields).getTime();
   return { iso: new Date(instant).toISOString(), allDay: false, tzid: zone, date: null, raw: contentLine };
 }
 
@@ -117,8 +118,8 @@ export function readDuration(value: string): number | null {
 const YEAR_MAX = 9999;
 
 /** The end of an event that gives only a start and a duration; null when that date is out of range. */
-export function endAfter(start: CalendarDate, duration: number): CalendarDate | null {
-  const end = new Date(Date.parse(start.iso) + duration);
+export function endAfter(start: CalendarDate, durationMs: number): CalendarDate | null {
+  const end = new Date(Date.parse(start.iso) + durationMs);
   const year = end.getUTCFullYear();
   if (!(year >= 0 && year <= YEAR_MAX)) return null;
   const iso = end.toISOString();

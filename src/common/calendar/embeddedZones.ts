@@ -87,10 +87,10 @@ function lastOnset({ from, yearly, until }: Observance, wall: number): number {
   const latest = Math.min(wall, until + DAY_MS);
   const year = new Date(latest).getUTCFullYear();
   const timeOfDay = new Date(from).setUTCFullYear(1970, 0, 1);
-  const found = [year, year - 1]
+  const yearlyOnset = [year, year - 1]
     .map((each) => dayIn(each, yearly) + timeOfDay)
     .find((onset) => onset <= latest);
-  return Math.max(from, found ?? from);
+  return Math.max(from, yearlyOnset ?? from);
 }
 
 function dayIn(year: number, { month, week, weekday }: NonNullable<Observance["yearly"]>): number {

@@ -1,5 +1,5 @@
 import { unescapeText } from "../contentLines";
-import { withoutBidiOverrides } from "../html/withoutInvisible";
+import { withoutBidiOverrides } from "../html/withoutInvisibleChars";
 import {
   type CalendarAttendee,
   type CalendarEvent,
@@ -56,27 +56,27 @@ export const isCancelled = ({ method }: CalendarInvite, { status }: CalendarEven
   method === "CANCEL" || status === "CANCELLED";
 
 /** Identifies an event, or one occurrence of a series. The user's answer is stored under this key. */
-export const answerKey = ({ uid, recurrenceIdRaw }: CalendarEvent): string =>
+export const eventKey = ({ uid, recurrenceIdRaw }: CalendarEvent): string =>
   recurrenceIdRaw ? `${uid} ${recurrenceIdRaw}` : uid;
 
 function readComponents(text: string): Component[] {
-  const found: Component[] = [];
-  const open: Component[] = [];
-  for (const written of unfold(text)) {
-    const line = parseContentLine(withoutBidiOverrides(written.slice(0, LINE_LENGTH_MAX)));
+  const components: Component[] = [];
+  const openComponents: Component[] = [];
+  for (const rawLine of unfold(text)) {
+    const line = parseContentLine(withoutBidiOverrides(rawLine.slice(0, LINE_LENGTH_MAX)));
     if (line?.name === "BEGIN") {
       const component = { name: plainValue(line), lines: [], isComplete: false };
-      found.push(component);
-      open.push(component);
+      components.push(component);
+      openComponents.push(component);
     } else if (line?.name === "END") {
       const name = plainValue(line);
-      const at = open.findLastIndex((component) => component.name === name);
+      const at = openComponents.findLastIndex((component) => component.name === name);
       if (at < 0) continue;
-      open[at]!.isComplete = true;
-      open.length = at;
-    } else if (line) open.at(-1)?.lines.push(line);
+      openComponents[at]!.isComplete = true;
+      openComponents.length = at;
+    } else if (line) openComponents.at(-1)?.lines.push(line);
   }
-  return found;
+  return components;
 }
 
 const plainValue = ({ value }: ContentLine) => value.trim().toUpperCase();
@@ -93,13 +93,13 @@ function readCalendar(invite: CalendarInvite, lines: readonly ContentLine[]): vo
 function readEvent(lines: readonly ContentLine[], zones: EmbeddedZones): CalendarEvent {
   const event = emptyEvent();
   // The last line with a given name wins, and only attendees can repeat, so endless duplicates cost no time.
-  const last = new Map(lines.map((line) => [line.name, line]));
+  const lastByName = new Map(lines.map((line) => [line.name, line]));
   for (const line of lines) {
-    if (line.name === "ATTENDEE" || last.get(line.name) === line) readProperty(event, line, zones);
+    if (line.name === "ATTENDEE" || lastByName.get(line.name) === line) readProperty(event, line, zones);
   }
-  const length = last.get("DURATION");
-  const duration = length ? readDuration(length.value) : null;
-  if (!event.end && event.start && duration !== null) event.end = endAfter(event.start, duration);
+  const durationLine = lastByName.get("DURATION");
+  const durationMs = durationLine ? readDuration(durationLine.value) : null;
+  if (!event.end && event.start && durationMs !== null) event.end = endAfter(event.start, durationMs);
   return event;
 }
 
@@ -107,13 +107,13 @@ function readEvent(lines: readonly ContentLine[], zones: EmbeddedZones): Calenda
 function unfold(text: string): string[] {
   const lines: string[] = [];
   const folded = text.replace(/^\uFEFF/, "").matchAll(/[^\r\n]+/g);
-  let read = 0;
-  for (const [written] of folded) {
+  let foldedCount = 0;
+  for (const [foldedLine] of folded) {
     const last = lines.length - 1;
-    const goesOn = last >= 0 && /^[ \t]/.test(written);
-    if (++read > FOLDED_LINES_MAX || (!goesOn && lines.length === LINES_MAX)) break;
-    if (!goesOn) lines.push(written);
-    else if (lines[last]!.length < LINE_LENGTH_MAX) lines[last] += written.slice(1);
+    const isContinuation = last >= 0 && /^[ \t]/.test(foldedLine);
+    if (++foldedCount > FOLDED_LINES_MAX || (!isContinuation && lines.length === LINES_MAX)) break;
+    if (!isContinuation) lines.push(foldedLine);
+    else if (lines[last]!.length < LINE_LENGTH_MAX) lines[last] += foldedLine.slice(1);
   }
   return lines;
 }
@@ -135,12 +135,12 @@ function parseContentLine(raw: string): ContentLine | null {
  */
 function splitHead(raw: string): { pieces: string[]; length: number } | null {
   const pieces: string[] = [];
-  let quoted = false;
+  let isQuoted = false;
   let from = 0;
   for (let at = 0; at < raw.length; at++) {
     const character = raw[at];
-    if (character === '"') quoted = !quoted;
-    if (quoted || (character !== ";" && character !== ":")) continue;
+    if (character === '"') isQuoted = !isQuoted;
+    if (isQuoted || (character !== ";" && character !== ":")) continue;
     pieces.push(raw.slice(from, at));
     from = at + 1;
     if (character === ":") return { pieces, length: from };

@@ -33,8 +33,8 @@ export function buildReply({
     `UID:${event.uid}`,
     `DTSTAMP:${toICalUtc(now)}`,
     `SEQUENCE:${event.sequence}`,
-    event.organizer && person("ORGANIZER", event.organizer),
-    person("ATTENDEE", attendee, `;PARTSTAT=${partstat}`),
+    event.organizer && personLine("ORGANIZER", event.organizer),
+    personLine("ATTENDEE", attendee, `;PARTSTAT=${partstat}`),
     event.start?.raw,
     event.end?.raw,
     event.recurrenceIdRaw,
@@ -60,7 +60,7 @@ interface RequestInput {
 
 /** The text that invites people to a meeting. */
 export function buildRequest(input: RequestInput): string {
-  const invited = ";ROLE=REQ-PARTICIPANT;PARTSTAT=NEEDS-ACTION;RSVP=TRUE";
+  const inviteeParams = ";ROLE=REQ-PARTICIPANT;PARTSTAT=NEEDS-ACTION;RSVP=TRUE";
   return writeLines([
     "BEGIN:VCALENDAR",
     `PRODID:${escapeText(input.prodId ?? PRODUCT)}`,
@@ -76,8 +76,8 @@ export function buildRequest(input: RequestInput): string {
     `SUMMARY:${escapeText(input.summary)}`,
     input.description && `DESCRIPTION:${escapeText(input.description)}`,
     input.location && `LOCATION:${escapeText(input.location)}`,
-    person("ORGANIZER", input.organizer),
-    ...input.attendees.map((attendee) => person("ATTENDEE", attendee, invited)),
+    personLine("ORGANIZER", input.organizer),
+    ...input.attendees.map((attendee) => personLine("ATTENDEE", attendee, inviteeParams)),
     "END:VEVENT",
     "END:VCALENDAR",
   ]);
@@ -118,9 +118,9 @@ export function replyBodyText(partstat: Answer, event: CalendarEvent, attendee: 
 /** A line break in a subject or a name would let the sender inject a header or a calendar line. */
 const withoutControls = (text: string) => text.replace(/[\u0000-\u001f\u007f]+/g, " ").trim();
 
-function person(property: string, { name, email }: EmailAddress, params = ""): string {
-  const quoted = withoutControls(name.replaceAll('"', ""));
-  return `${property}${quoted && `;CN="${quoted}"`}${params}:mailto:${withoutControls(email)}`;
+function personLine(property: string, { name, email }: EmailAddress, params = ""): string {
+  const safeName = withoutControls(name.replaceAll('"', ""));
+  return `${property}${safeName && `;CN="${safeName}"`}${params}:mailto:${withoutControls(email)}`;
 }
 
 function writeLines(lines: readonly (string | null | undefined)[]): string {

@@ -114,7 +114,7 @@ export function mapStartTags(src: string, name: string, change: (tag: string) =>
 class HtmlReader {
   private readonly els: HtmlElement[] = [];
   private readonly toks: HtmlToken[] = [];
-  private readonly open: number[] = [];
+  private readonly openElements: number[] = [];
   private readonly openByName = new Map<string, number>();
 
   constructor(private readonly src: string) {}
@@ -128,7 +128,7 @@ class HtmlReader {
       if (tag < 0) break;
       at = this.readMarkup(tag);
     }
-    while (this.open.length > 0) this.close(src.length, src.length);
+    while (this.openElements.length > 0) this.close(src.length, src.length);
     return { src, els: this.els, toks: this.toks, visCount: countVisible(this.toks) };
   }
 
@@ -136,8 +136,8 @@ class HtmlReader {
   private readMarkup(at: number): number {
     const { src } = this;
     const next = src.charCodeAt(at + 1);
-    if (src.startsWith("<!--", at)) return after(src.indexOf("-->", at + 4), 3, src);
-    if (next === EXCLAMATION || next === QUESTION) return after(src.indexOf(">", at), 1, src);
+    if (src.startsWith("<!--", at)) return endOfMatch(src.indexOf("-->", at + 4), 3, src);
+    if (next === EXCLAMATION || next === QUESTION) return endOfMatch(src.indexOf(">", at), 1, src);
     if (next === SLASH) return this.readEndTag(at);
     if (isLetter(next)) return this.readStartTag(at);
     this.readText(at, at + 1);
@@ -159,7 +159,7 @@ class HtmlReader {
 
   private readEndTag(start: number): number {
     const name = this.nameAt(start + 2);
-    const end = after(this.src.indexOf(">", start + 2 + name.length), 1, this.src);
+    const end = endOfMatch(this.src.indexOf(">", start + 2 + name.length), 1, this.src);
     if (!this.openByName.get(name)) return end;
     while (this.els[this.top()]?.name !== name) this.close(start, start);
     this.toks.push({ t: T.Close, start, end, el: this.top(), visible: false });
@@ -175,8 +175,9 @@ class HtmlReader {
     const openEnd = tagEnd < 0 ? src.length : tagEnd + 1;
     const attrEnd = tagEnd < 0 ? src.length : tagEnd;
 
-    const above = this.els[this.top()]?.name;
-    if ((above === "p" && CLOSES_P.has(name)) || (above === "li" && name === "li")) this.close(start, start);
+    const parentName = this.els[this.top()]?.name;
+    if ((parentName === "p" && CLOSES_P.has(name)) || (parentName === "li" && name === "li"))
+      this.close(start, start);
 
     const parent = this.top();
     const inHidden = this.els[parent]?.hidden ?? false;
@@ -196,7 +197,7 @@ class HtmlReader {
     this.toks.push({ t: T.Open, start, end: openEnd, el, visible: name === "img" && !inHidden });
     if (VOID.has(name) || (tagEnd > 0 && src[tagEnd - 1] === "/")) return openEnd;
 
-    this.open.push(el);
+    this.openElements.push(el);
     this.openByName.set(name, (this.openByName.get(name) ?? 0) + 1);
     if (!RAW_TEXT.has(name)) return openEnd;
     const rawEnd = findRawTextEnd(src, name, openEnd);
@@ -205,11 +206,11 @@ class HtmlReader {
   }
 
   private top(): number {
-    return this.open[this.open.length - 1] ?? -1;
+    return this.openElements[this.openElements.length - 1] ?? -1;
   }
 
   private close(closeStart: number, end: number): void {
-    const el = this.els[this.open.pop() ?? -1];
+    const el = this.els[this.openElements.pop() ?? -1];
     if (!el) return;
     el.closeStart = closeStart;
     el.end = end;
@@ -217,7 +218,7 @@ class HtmlReader {
   }
 }
 
-function after(found: number, length: number, src: string): number {
+function endOfMatch(found: number, length: number, src: string): number {
   return found < 0 ? src.length : found + length;
 }
 

@@ -17,7 +17,12 @@ export function analyseText(text: string, subject?: string): QuoteAnalysis | und
   const history = historyInText(text);
   if (!history) return undefined;
   const { cutStart, cutEnd } = history;
-  return finish(history, text.slice(0, cutStart), text.slice(cutEnd, cutEnd + TRAILING_CHARS_MAX), subject);
+  return completeAnalysis(
+    history,
+    text.slice(0, cutStart),
+    text.slice(cutEnd, cutEnd + TRAILING_CHARS_MAX),
+    subject,
+  );
 }
 
 /** Finds the quoted history of an HTML body; undefined when there is none. */
@@ -30,11 +35,16 @@ function analyseDoc(doc: HtmlDoc, subject?: string): QuoteAnalysis | undefined {
   if (!history) return undefined;
   const above = htmlText(doc, 0, history.cutStart, LEADING_CHARS_MAX);
   const below = htmlText(doc, history.cutEnd, doc.src.length, TRAILING_CHARS_MAX);
-  return finish(history, above, below, subject);
+  return completeAnalysis(history, above, below, subject);
 }
 
 /** Decides the kind and the reason from the text above and below the history. */
-function finish(history: QuotedHistory, visible: string, trailing: string, subject?: string): QuoteAnalysis {
+function completeAnalysis(
+  history: QuotedHistory,
+  above: string,
+  below: string,
+  subject?: string,
+): QuoteAnalysis {
   const result = (kind: QuoteKind, reason: QuoteReason) => ({
     cutStart: history.cutStart,
     cutEnd: history.cutEnd,
@@ -46,8 +56,8 @@ function finish(history: QuotedHistory, visible: string, trailing: string, subje
   if (opensAsForward(history.quotedLines) || (subject && FORWARD_SUBJECT.test(subject))) {
     return result("forward", "forward");
   }
-  if (!hasReadableText(visible) && !hasReadableText(trailing)) return result("reply", "empty-visible");
-  if (!hasReadableText(visible) || !footerLike(trailing)) return result("inline", "bottom-post");
+  if (!hasReadableText(above) && !hasReadableText(below)) return result("reply", "empty-visible");
+  if (!hasReadableText(above) || !footerLike(below)) return result("inline", "bottom-post");
   return result("reply", history.reason ?? "folded");
 }
 

@@ -15,7 +15,7 @@ const RULE_ELEMENTS_MAX = 12;
 interface Cut {
   start: number;
   end: number;
-  forward: boolean;
+  isForward: boolean;
   container?: HtmlElement;
 }
 
@@ -42,7 +42,7 @@ class HtmlHistory {
       kind: "reply",
       quotedLines: htmlLines(this.doc, cutStart, cut.end, QUOTED_CHARS_MAX).map((line) => line.text),
     };
-    if (cut.forward) history.kind = history.reason = "forward";
+    if (cut.isForward) history.kind = history.reason = "forward";
     else if (this.isInterleaved(cut)) history.kind = history.reason = "inline";
     return history;
   }
@@ -67,16 +67,16 @@ class HtmlHistory {
     const inner = this.doc.toks[first.tok]?.el ?? -1;
     const block = this.blockAround(inner);
     const blockEl = this.els[block];
-    const inBlock = blockEl !== undefined && !isRoot(blockEl);
-    const leads = inBlock && !hasVisible(this.doc, blockEl.openEnd, first.start);
-    const holder = leads ? this.els[this.outermostStart(block)] : undefined;
+    const isInBlock = blockEl !== undefined && !isRoot(blockEl);
+    const isFirstInBlock = isInBlock && !hasVisible(this.doc, blockEl.openEnd, first.start);
+    const holder = isFirstInBlock ? this.els[this.outermostStart(block)] : undefined;
     const quote = kind === "attr" ? this.quoteAfter(last.end) : undefined;
 
     let end: number;
     if (quote) end = this.absorb(quote.end);
     else if (holder) end = this.sectionEnd(holder.parent, holder.end);
-    else end = this.sectionEnd(inBlock ? block : inner, last.end);
-    return { start: holder?.start ?? first.start, end, forward: kind === "forward" };
+    else end = this.sectionEnd(isInBlock ? block : inner, last.end);
+    return { start: holder?.start ?? first.start, end, isForward: kind === "forward" };
   }
 
   private blockAround(inner: number): number {
@@ -100,10 +100,10 @@ class HtmlHistory {
     if (!top) return undefined;
     const absorbed = this.absorb(top.end);
     if (marker.kind === "container") {
-      return { start: top.start, end: absorbed, forward: false, container: this.els[marker.el] };
+      return { start: top.start, end: absorbed, isForward: false, container: this.els[marker.el] };
     }
     const end = absorbed > top.end ? absorbed : this.sectionEnd(top.parent, top.end);
-    return { start: top.start, end, forward: false };
+    return { start: top.start, end, isForward: false };
   }
 
   /** Climbs while the parent holds nothing visible before the child. */

@@ -9,7 +9,7 @@ export interface QuotedHistory extends Omit<QuoteAnalysis, "reason"> {
 const isQuoted = (line: string | undefined) => /^[ \t]*>/.test(line ?? "");
 const isBlank = (line: string | undefined) => !line?.trim();
 
-function withoutMarkers(line: string): string {
+function withoutQuotePrefix(line: string): string {
   let text = line;
   while (isQuoted(text)) text = text.slice(text.indexOf(">") + 1);
   return text !== line && /^[ \t]/.test(text) ? text.slice(1) : text;
@@ -70,7 +70,7 @@ export function historyInText(text: string): QuotedHistory | undefined {
     cutStart,
     cutEnd,
     kind: "reply",
-    quotedLines: lines.slice(first, last + 1).map(withoutMarkers),
+    quotedLines: lines.slice(first, last + 1).map(withoutQuotePrefix),
   };
   if (heading.kind === "forward") history.kind = history.reason = "forward";
   else if (lines.slice(last + 1).some(isQuoted)) history.kind = history.reason = "inline";

@@ -92,13 +92,13 @@ export function isAttribution(line: string): boolean {
   const text = line.trim();
   if (text.length < ATTRIBUTION_MIN || text.length > LINE_MAX) return false;
   const lower = text.toLowerCase();
-  const verbEnds = endsWithVerb(lower.slice(-48));
-  if (verbEnds && /[@0-9]/.test(text)) return true;
-  const colonEnds = isColon(lower.at(-1));
+  const hasVerbAtEnd = endsWithVerb(lower.slice(-48));
+  if (hasVerbAtEnd && /[@0-9]/.test(text)) return true;
+  const hasColonAtEnd = isColon(lower.at(-1));
   if (ATTR_LEAD.test(lower.slice(0, 24))) {
-    return verbEnds || (colonEnds && ATTR_VERBS.some((verb) => lower.includes(verb)));
+    return hasVerbAtEnd || (hasColonAtEnd && ATTR_VERBS.some((verb) => lower.includes(verb)));
   }
-  return colonEnds && text.includes("@") && JA_DATE_LEAD.test(text);
+  return hasColonAtEnd && text.includes("@") && JA_DATE_LEAD.test(text);
 }
 
 /** The last line of the attribution that starts at line i (it may wrap), else -1. */
@@ -122,18 +122,18 @@ export function headerBlockAt(lines: readonly string[], i: number): number {
   const first = lines[i] ?? "";
   if (first.length > LINE_MAX || !FROM_LINE.test(first)) return -1;
   let last = i;
-  let date = false;
-  let recipientOrSubject = false;
+  let hasDate = false;
+  let hasRecipientOrSubject = false;
   for (let next = i + 1; next <= i + HEADER_BLOCK_LINES_MAX && next < lines.length; next++) {
     const line = lines[next] ?? "";
     if (line.length > LINE_MAX) break;
-    if (DATE_LINE.test(line)) date = true;
-    else if (TO_SUBJECT_LINE.test(line)) recipientOrSubject = true;
-    else if (line.trim() || (date && recipientOrSubject)) break;
+    if (DATE_LINE.test(line)) hasDate = true;
+    else if (TO_SUBJECT_LINE.test(line)) hasRecipientOrSubject = true;
+    else if (line.trim() || (hasDate && hasRecipientOrSubject)) break;
     else continue;
     last = next;
   }
-  return date && recipientOrSubject ? last : -1;
+  return hasDate && hasRecipientOrSubject ? last : -1;
 }
 
 /** Whether a line is a divider such as "-----Original Message-----". */

@@ -29,7 +29,7 @@ export interface QuoteMarker {
 /** The first element that mail programs mark as earlier mail. */
 export function findMarker(doc: HtmlDoc): QuoteMarker | undefined {
   const holdsGmailQuote = gmailQuoteFinder(doc);
-  let bordered = 0;
+  let borderedCount = 0;
   for (const [el, element] of doc.els.entries()) {
     if (element.hidden || element.attrStart === element.attrEnd) continue;
     const attributes = attrs(doc, el);
@@ -39,8 +39,8 @@ export function findMarker(doc: HtmlDoc): QuoteMarker | undefined {
     }
     const kind = kindOf(element, attributes);
     if (kind) return { kind, el };
-    if (bordered < BORDERED_ELEMENTS_MAX && hasTopBorder(element, attributes)) {
-      bordered++;
+    if (borderedCount < BORDERED_ELEMENTS_MAX && hasTopBorder(element, attributes)) {
+      borderedCount++;
       if (holdsHeaderBlock(doc, element)) return { kind: "header", el };
     }
   }

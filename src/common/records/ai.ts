@@ -169,7 +169,7 @@ export interface IndexStatus {
   bytes: number;
   embedder: EmbedSourceKind | null;
   /** The text of the mail leaves this computer to be indexed. */
-  isSentOut: boolean;
+  sendsMailOut: boolean;
   /** Questions can be asked. */
   available: boolean;
   /** A model can write answers now; without one, a question only returns the matching mail. */

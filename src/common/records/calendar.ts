@@ -68,7 +68,7 @@ export interface InviteResponseInput {
 /** The user's answer to a calendar invitation; one per account and event. */
 export interface InviteResponse {
   accountId: string;
-  /** The event's `answerKey`. */
+  /** The event's `eventKey`. */
   uid: string;
   partstat: string;
   /** The event's SEQUENCE that was answered. */

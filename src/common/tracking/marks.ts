@@ -19,10 +19,10 @@ const LINK = new RegExp(
 );
 const IMAGE_SOURCE = /\ssrc\s*=\s*(?:"([^"]*)"|'([^']*)')/i;
 const PIXEL_MARK = /\sdata-zm47-pixel\s*=\s*["']1["']/i;
-const QUOTED_ADDRESS = /(["'])(https?:\/\/[^"']*\/l\/[\w-]+\?u=)([^"']*)\1/gi;
+const LINK_MARK = /(["'])(https?:\/\/[^"']*\/l\/[\w-]+\?u=)([^"']*)\1/gi;
 const BODY_END = /<\/body>/i;
 
-const startsWith = (text: string, start: string) =>
+const startsWithIgnoringCase = (text: string, start: string) =>
   text.slice(0, start.length).toLowerCase() === start.toLowerCase();
 
 export function injectTracking(html: string, marks: TrackingMarks): string {
@@ -32,18 +32,18 @@ export function injectTracking(html: string, marks: TrackingMarks): string {
 
 function rewriteLinks(html: string, { serviceBase, token }: TrackingMarks): string {
   const bases = trackingBases(serviceBase);
-  const marked = (whole: string, start: string, doubleQuoted?: string, singleQuoted?: string) => {
-    const written = doubleQuoted ?? singleQuoted ?? "";
-    const ownLink = bases.some((base) => written.startsWith(base));
-    if (ownLink || /unsubscribe/i.test(written)) return whole;
+  const markLink = (whole: string, start: string, doubleQuoted?: string, singleQuoted?: string) => {
+    const href = doubleQuoted ?? singleQuoted ?? "";
+    const isOwnLink = bases.some((base) => href.startsWith(base));
+    if (isOwnLink || /unsubscribe/i.test(href)) return whole;
     // In HTML, the "&" of a link can be written as "&amp;".
-    const target = encodeURIComponent(decodeQuoteEntities(written).replace(/\p{Surrogate}/gu, "\uFFFD"));
+    const target = encodeURIComponent(decodeQuoteEntities(href).replace(/\p{Surrogate}/gu, "\uFFFD"));
     const quote = doubleQuoted === undefined ? "'" : '"';
     // A target may hold apostrophes, which would end a value in single quotes.
-    const address = `${withoutTrailingSlashes(serviceBase)}/l/${token}?u=${target.replaceAll("'", "%27")}`;
-    return `${start}${quote}${address}${quote}`;
+    const trackedUrl = `${withoutTrailingSlashes(serviceBase)}/l/${token}?u=${target.replaceAll("'", "%27")}`;
+    return `${start}${quote}${trackedUrl}${quote}`;
   };
-  return mapStartTags(html, "a", (tag) => tag.replace(LINK, marked));
+  return mapStartTags(html, "a", (tag) => tag.replace(LINK, markLink));
 }
 
 function addPixel(html: string, { serviceBase, token }: TrackingMarks): string {
@@ -59,14 +59,15 @@ export function stripTracking(html: string, serviceBase: string): string {
   const isPixel = (image: string) => {
     const [, doubleQuoted, singleQuoted] = IMAGE_SOURCE.exec(image) ?? [];
     const source = doubleQuoted ?? singleQuoted ?? "";
-    return PIXEL_MARK.test(image) || bases.some((base) => startsWith(source, `${base}/p/`));
+    return PIXEL_MARK.test(image) || bases.some((base) => startsWithIgnoringCase(source, `${base}/p/`));
   };
   const withoutPixels = mapStartTags(html, "img", (image) => (isPixel(image) ? "" : image));
-  return withoutPixels.replace(QUOTED_ADDRESS, (whole, quote: string, address: string, encoded: string) => {
-    const ours = bases.some(
-      (base) => startsWith(address, `${base}/l/`) && !address.slice(base.length + 3).includes("/"),
+  return withoutPixels.replace(LINK_MARK, (whole, quote: string, address: string, encoded: string) => {
+    const isOurs = bases.some(
+      (base) =>
+        startsWithIgnoringCase(address, `${base}/l/`) && !address.slice(base.length + 3).includes("/"),
     );
-    return ours ? `${quote}${originalTarget(encoded)}${quote}` : whole;
+    return isOurs ? `${quote}${originalTarget(encoded)}${quote}` : whole;
   });
 }
 

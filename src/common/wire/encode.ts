@@ -34,12 +34,12 @@ function* contentChunks(content: Content, base64: Base64Codec): Generator<string
 
 function* slicesOf(text: string): Generator<string> {
   for (let start = 0, end = 0; start < text.length; start = end) {
-    end = splitsPair(text, start + CHUNK_SIZE) ? start + CHUNK_SIZE + 1 : start + CHUNK_SIZE;
+    end = splitsSurrogatePair(text, start + CHUNK_SIZE) ? start + CHUNK_SIZE + 1 : start + CHUNK_SIZE;
     yield text.slice(start, end);
   }
 }
 
-function splitsPair(text: string, at: number): boolean {
+function splitsSurrogatePair(text: string, at: number): boolean {
   const code = text.charCodeAt(at - 1);
   return at < text.length && code >= 0xd800 && code <= 0xdbff;
 }

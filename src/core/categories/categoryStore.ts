@@ -226,8 +226,8 @@ export class CategoryStore {
     ).get(id);
     if (!row) return;
     const headers = parse<HeaderMap>(row.headers_json, {});
-    const known = Object.keys(headers ?? {}).length > 0 ? headers : null;
-    const decision = this.decide(toCategoryFields(row), known, null, context);
+    const usableHeaders = Object.keys(headers ?? {}).length > 0 ? headers : null;
+    const decision = this.decide(toCategoryFields(row), usableHeaders, null, context);
     this.write(id, decision.category, decision.source);
   }
 

@@ -31,12 +31,12 @@ export class Correspondents {
   }
 
   has(email: string): boolean {
-    return this.all().has(email);
+    return this.loadAll().has(email);
   }
 
   /** Returns the addresses that are new. */
   add(addresses: readonly EmailAddress[]): string[] {
-    const known = this.all();
+    const known = this.loadAll();
     const added: string[] = [];
     for (const address of addresses) {
       const email = normalizeEmail(address.email);
@@ -53,7 +53,7 @@ export class Correspondents {
     await this.people.readInSteps(WARM_UP_ROWS);
   }
 
-  private all(): Set<string> {
+  private loadAll(): Set<string> {
     this.sentMail.readRest();
     this.people.readRest();
     return this.emails;

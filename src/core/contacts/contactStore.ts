@@ -24,7 +24,7 @@ interface ContactFilter {
 
 const ownerOf = (accountId: string | null) => accountId ?? IMPORT_OWNER;
 
-const texts = (column: unknown) => {
+const parseTextList = (column: unknown) => {
   const list = parse<unknown>(column, []);
   return Array.isArray(list) ? list.filter((value) => typeof value === "string") : [];
 };
@@ -38,8 +38,8 @@ function toContact(row: Row): Contact {
     collection: str(row.collection),
     etag: nullableStr(row.etag),
     name: str(row.name),
-    emails: texts(row.emails_json),
-    phones: texts(row.phones_json),
+    emails: parseTextList(row.emails_json),
+    phones: parseTextList(row.phones_json),
     company: str(row.company),
     photo: nullableStr(row.photo),
     updatedAt: str(row.updated_at),
@@ -72,7 +72,7 @@ export class ContactStore extends PeopleIndex {
     const emails = uniqueEmails(input.emails).slice(0, VALUES_MAX);
     const phones = input.phones.map((phone) => phone.trim()).filter((phone) => phone);
     const stored = this.find(owner, source, input.sourceId);
-    for (const email of texts(stored?.emails_json)) affected.add(email);
+    for (const email of parseTextList(stored?.emails_json)) affected.add(email);
 
     const row = this.stmt(
       `INSERT INTO address_book (id, owner, account_id, source, source_id, collection, etag, name,
@@ -121,7 +121,7 @@ export class ContactStore extends PeopleIndex {
       for (const sourceId of sourceIds) {
         const row = this.find(ownerOf(accountId), source, sourceId);
         if (!row) continue;
-        for (const email of texts(row.emails_json)) affected.add(email);
+        for (const email of parseTextList(row.emails_json)) affected.add(email);
         deleted += this.stmt("DELETE FROM address_book WHERE rowid_ = ?").run(row.rowid_).changes;
       }
       this.refreshPeople(affected);
@@ -147,7 +147,7 @@ export class ContactStore extends PeopleIndex {
         limit,
       );
       for (const { rowid_ } of rows) this.stmt("DELETE FROM address_book WHERE rowid_ = ?").run(rowid_);
-      this.refreshPeople(new Set(rows.flatMap((row) => texts(row.emails_json))));
+      this.refreshPeople(new Set(rows.flatMap((row) => parseTextList(row.emails_json))));
       return rows.length;
     });
   }

@@ -1,4 +1,4 @@
-const LETTERS: Record<string, string> = {
+const LETTER_REPLACEMENTS: Record<string, string> = {
   ß: "ss",
   ẞ: "ss",
   æ: "ae",
@@ -17,14 +17,14 @@ const LETTERS: Record<string, string> = {
   Þ: "th",
   ı: "i",
 };
-const FOLDED = new RegExp(`[${Object.keys(LETTERS).join("")}]`, "g");
-const MARKS = /[\u0300-\u036f\u1ab0-\u1aff\u1dc0-\u1dff\u20d0-\u20ff\ufe20-\ufe2f]/g;
+const REPLACED_LETTERS = new RegExp(`[${Object.keys(LETTER_REPLACEMENTS).join("")}]`, "g");
+const ACCENTS = /[\u0300-\u036f\u1ab0-\u1aff\u1dc0-\u1dff\u20d0-\u20ff\ufe20-\ufe2f]/g;
 
 /** Folds text for searching: removes case and the accents of European letters. */
 export function foldText(text: string): string {
   return text
-    .replace(FOLDED, (letter) => LETTERS[letter] ?? letter)
+    .replace(REPLACED_LETTERS, (letter) => LETTER_REPLACEMENTS[letter] ?? letter)
     .normalize("NFKD")
-    .replace(MARKS, "")
+    .replace(ACCENTS, "")
     .toLowerCase();
 }

@@ -49,13 +49,13 @@ export function isBulkAddress(email: string): boolean {
 /** Whether the headers mark automatic or list mail. */
 export function isBulkMessage(headers: HeaderMap | null | undefined): boolean {
   const header = (name: string) => (headers?.[name] ?? "").toLowerCase();
-  const present = (...names: string[]) => names.some((name) => header(name) !== "");
+  const hasAnyHeader = (...names: string[]) => names.some((name) => header(name) !== "");
   const autoSubmitted = header("auto-submitted");
   return (
     (autoSubmitted !== "" && autoSubmitted.trim() !== "no") ||
     /\b(?:bulk|list|junk|auto_reply)\b/.test(header("precedence")) ||
-    present("list-unsubscribe", "list-id", "list-post") ||
+    hasAnyHeader("list-unsubscribe", "list-id", "list-post") ||
     /\b(?:all|oof|autoreply)\b/.test(header("x-auto-response-suppress")) ||
-    present("feedback-id", "x-campaign", "x-mailchimp-campaign", "x-sg-eid", "x-mc-user")
+    hasAnyHeader("feedback-id", "x-campaign", "x-mailchimp-campaign", "x-sg-eid", "x-mc-user")
   );
 }

@@ -97,23 +97,23 @@ export class PeopleIndex {
     });
   }
 
-  private note(address: EmailAddress, count: (email: string) => void): void {
+  private note(address: EmailAddress, updateRow: (email: string) => void): void {
     const email = normalizeEmail(address.email);
     if (!email) return;
     this.change(email, () => {
       this.ensurePerson(email, cleanName(address.name, email));
-      count(email);
+      updateRow(email);
     });
   }
 
   private change(email: string, work: () => void): void {
-    const before = this.knownAs(email);
+    const before = this.namesIfKnown(email);
     work();
     this.reindex(email);
-    if (this.knownAs(email) !== before) noteKnownPersonChanged(this.store, email);
+    if (this.namesIfKnown(email) !== before) noteKnownPersonChanged(this.store, email);
   }
 
-  private knownAs(email: string): unknown {
+  private namesIfKnown(email: string): unknown {
     const sql = `SELECT name || char(10) || book_name AS names FROM people WHERE email = ? AND ${IS_KNOWN_PERSON}`;
     return this.stmt(sql).get(email)?.names;
   }

@@ -100,18 +100,18 @@ function columnsOf(header: readonly string[]) {
       .toLowerCase()
       .replace(/[\s_-]+/g, " "),
   );
-  const named = (names: readonly string[]) => {
+  const findColumn = (names: readonly string[]) => {
     const title = names.find((name) => titles.includes(name));
     return title === undefined ? -1 : titles.indexOf(title);
   };
-  const all = (isWanted: (title: string) => boolean) =>
+  const findColumns = (isWanted: (title: string) => boolean) =>
     titles.flatMap((title, column) => (isWanted(title) ? [column] : []));
   return {
-    name: named(COLUMNS.name),
-    parts: [COLUMNS.first, COLUMNS.middle, COLUMNS.last].map(named),
-    company: named(COLUMNS.company),
-    emails: all((title) => /e ?mail/.test(title) && !/type|label|display|primary\?/.test(title)),
-    phones: all((title) => /phone(?!tic)|mobile|tel\b/.test(title) && !/type|label/.test(title)),
+    name: findColumn(COLUMNS.name),
+    parts: [COLUMNS.first, COLUMNS.middle, COLUMNS.last].map(findColumn),
+    company: findColumn(COLUMNS.company),
+    emails: findColumns((title) => /e ?mail/.test(title) && !/type|label|display|primary\?/.test(title)),
+    phones: findColumns((title) => /phone(?!tic)|mobile|tel\b/.test(title) && !/type|label/.test(title)),
   };
 }
 

@@ -73,21 +73,21 @@ function* logicalLines(text: string): Generator<string | null, void> {
   let length = 0;
   let isQuotedPrintable = false;
   let count = 0;
-  for (const [, physical = ""] of text.matchAll(/([^\r\n]*)(?:\r\n|\r|\n|$)/g)) {
+  for (const [, physicalLine = ""] of text.matchAll(/([^\r\n]*)(?:\r\n|\r|\n|$)/g)) {
     if (++count % LINES_BATCH === 0) yield null;
     const last = pieces.at(-1);
     const isSoftBreak = isQuotedPrintable && last?.endsWith("=");
     if (isSoftBreak) pieces[pieces.length - 1] = last!.slice(0, -1);
-    const isContinued = isSoftBreak || (last !== undefined && /^[ \t]/.test(physical));
+    const isContinued = isSoftBreak || (last !== undefined && /^[ \t]/.test(physicalLine));
     if (!isContinued) {
       yield* joinPieces(pieces);
       pieces = [];
       length = 0;
-      isQuotedPrintable = /^[^:]*;(?:ENCODING=)?QUOTED-PRINTABLE[;:]/i.test(physical);
+      isQuotedPrintable = /^[^:]*;(?:ENCODING=)?QUOTED-PRINTABLE[;:]/i.test(physicalLine);
     }
     if (length > LINE_MAX) continue;
-    pieces.push(physical.slice(isContinued && !isSoftBreak ? 1 : 0, LINE_MAX));
-    length += physical.length;
+    pieces.push(physicalLine.slice(isContinued && !isSoftBreak ? 1 : 0, LINE_MAX));
+    length += physicalLine.length;
   }
   yield* joinPieces(pieces);
 }
@@ -125,7 +125,7 @@ function parameterOf(piece: string): [key: string, text: string] {
 
 const parameter = ({ parameters }: Property, name: string) => parameters.get(name)?.[0]?.toUpperCase();
 
-function rawValue(property: Property): string {
+function decodeValue(property: Property): string {
   if (parameter(property, "ENCODING") !== "QUOTED-PRINTABLE") return property.value;
   const bytes = property.value.replace(/=([\da-f]{2})/gi, (_, code: string) =>
     String.fromCharCode(Number.parseInt(code, 16)),
@@ -141,12 +141,12 @@ function decode(bytes: Uint8Array, charset = "utf-8"): string {
   }
 }
 
-const textOf = (property: Property | undefined) => (property ? unescapeText(rawValue(property)) : "");
+const textOf = (property: Property | undefined) => (property ? unescapeText(decodeValue(property)) : "");
 
 /** Names and organisations have parts between semicolons. */
 function componentsOf(property: Property | undefined): string[] {
   const parts = [""];
-  for (const piece of property ? rawValue(property).split(/(\\.|;)/) : []) {
+  for (const piece of property ? decodeValue(property).split(/(\\.|;)/) : []) {
     if (piece === ";") parts.push("");
     else parts[parts.length - 1] += piece;
   }

@@ -102,8 +102,8 @@ export class LabelStore {
     const label = this.get(id);
     if (!label) throw new Refusal("label-not-found");
     const name = patch.name === undefined ? label.name : cleanLabelName(patch.name);
-    const holder = this.findExact(name);
-    if (holder && holder.id !== id) throw new Refusal("label-exists");
+    const namesake = this.findExact(name);
+    if (namesake && namesake.id !== id) throw new Refusal("label-exists");
     const color = patch.color === undefined ? label.color : cleanColor(patch.color, label.position);
     this.stmt("UPDATE labels SET name = ?, color = ? WHERE id = ?").run(name, color, id);
     return { ...label, name, color };
@@ -141,8 +141,8 @@ export class LabelStore {
   restore(before: ReadonlyMap<string, readonly string[]>): void {
     this.store.transaction(() => {
       for (const [messageId, labels] of before) {
-        const since = this.forMessage(messageId).filter((id) => !labels.includes(id));
-        this.apply([messageId], labels, since);
+        const addedSince = this.forMessage(messageId).filter((id) => !labels.includes(id));
+        this.apply([messageId], labels, addedSince);
       }
     });
   }

@@ -39,7 +39,7 @@ export class AppLock {
   constructor(
     private readonly secrets: SecretStore,
     private readonly settings: () => LockSettings,
-    private readonly emit: (locked: boolean) => void,
+    private readonly onLockChange: (locked: boolean) => void,
     private readonly hello: UserCheck | null,
   ) {}
 
@@ -91,7 +91,7 @@ export class AppLock {
     if (this.locked || !enabled || !this.pinSet()) return;
     this.locked = true;
     if (clearClipboard) this.machine?.clipboard.clear();
-    this.emit(true);
+    this.onLockChange(true);
   }
 
   /** One attempt at a time, so that a burst of guesses can't slip past the count of failures. */
@@ -110,17 +110,17 @@ export class AppLock {
     return (await this.hello?.available()) ?? false;
   }
 
-  async setPin(pin: string, current?: string): Promise<void> {
+  async setPin(pin: string, currentPin?: string): Promise<void> {
     const fault = validatePin(pin);
     if (fault) throw new Refusal(fault);
     const stored = this.pinRecord();
-    if (stored && !(await verifyPin(current, stored))) throw new Refusal("pin-current-wrong");
+    if (stored && !(await verifyPin(currentPin, stored))) throw new Refusal("pin-current-wrong");
     this.secrets.setJson(PIN_REF, await hashPin(pin));
   }
 
-  async clearPin(current: string): Promise<boolean> {
+  async clearPin(currentPin: string): Promise<boolean> {
     const stored = this.pinRecord();
-    if (stored && !(await verifyPin(current, stored))) return false;
+    if (stored && !(await verifyPin(currentPin, stored))) return false;
     if (stored) this.secrets.delete(PIN_REF);
     return true;
   }
@@ -144,7 +144,7 @@ export class AppLock {
     this.locked = false;
     this.failures = 0;
     this.lockedOutUntil = 0;
-    this.emit(false);
+    this.onLockChange(false);
   }
 
   private pinRecord(): PinRecord | null {

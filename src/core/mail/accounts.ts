@@ -99,8 +99,9 @@ export function upsertAccount(store: MailStore, account: Account): void {
  */
 export function beginAccountRemoval(store: MailStore, id: string): void {
   store.transaction(() => {
-    const gone = "UPDATE accounts SET provider = 'removed', email = 'removed:' || id, identities_json = '[]'";
-    store.stmt(`${gone} WHERE id = ?`).run(id);
+    const markRemoved =
+      "UPDATE accounts SET provider = 'removed', email = 'removed:' || id, identities_json = '[]'";
+    store.stmt(`${markRemoved} WHERE id = ?`).run(id);
     store.stmt("UPDATE folders SET role = 'removed' WHERE account_id = ?").run(id);
   });
 }

@@ -41,10 +41,10 @@ export function indexNewMessage(
 }
 
 function headerColumns(message: MessageSummary): [subject: string, sender: string, recipients: string] {
-  const spelled = ({ name, email }: EmailAddress) => `${toIndexText(name)} ${email}`;
+  const nameAndAddress = ({ name, email }: EmailAddress) => `${toIndexText(name)} ${email}`;
   return [
     toIndexText(message.subject),
-    message.from ? spelled(message.from) : "",
-    [...message.to, ...message.cc].map(spelled).join(" "),
+    message.from ? nameAndAddress(message.from) : "",
+    [...message.to, ...message.cc].map(nameAndAddress).join(" "),
   ];
 }

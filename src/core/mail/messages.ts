@@ -56,12 +56,12 @@ const UPSERT = `${INSERT}
 export function upsertMessages(store: MailStore, envelopes: MessageEnvelope[]): void {
   if (envelopes.length === 0) return;
   const context = store.cats.batchContext();
-  const stored = store.stmt("SELECT id, rowid FROM messages WHERE folder_id = ? AND remote_id = ?");
+  const findStored = store.stmt("SELECT id, rowid FROM messages WHERE folder_id = ? AND remote_id = ?");
   store.transaction(() => {
     const newMail: MessageEnvelope[] = [];
     const newCorrespondents: string[] = [];
     for (const envelope of envelopes) {
-      const row = stored.get(envelope.folderId, envelope.remoteId);
+      const row = findStored.get(envelope.folderId, envelope.remoteId);
       if (row) update(store, num(row.rowid), { ...envelope, id: str(row.id) });
       else {
         newCorrespondents.push(...insert(store, envelope, context));
@@ -298,8 +298,8 @@ export async function deleteAllMail(
     "accountId" in owner
       ? (["account_id", owner.accountId] as const)
       : (["folder_id", owner.folderId] as const);
-  const some = store.stmt(`SELECT id FROM messages WHERE ${column} = ? LIMIT ${DELETE_BATCH}`);
-  for (let rows = some.all(id); rows.length > 0; rows = some.all(id)) {
+  const selectBatch = store.stmt(`SELECT id FROM messages WHERE ${column} = ? LIMIT ${DELETE_BATCH}`);
+  for (let rows = selectBatch.all(id); rows.length > 0; rows = selectBatch.all(id)) {
     deleteMessages(
       store,
       rows.map((row) => str(row.id)),

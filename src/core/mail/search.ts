@@ -61,18 +61,18 @@ function newestMatches(
   filter: { where: string; values: unknown[] },
   limit: number,
 ): number[] {
-  const numbers = (sql: string) => store.stmt(sql).pluck() as ColumnStatement<number>;
+  const selectRowids = (sql: string) => store.stmt(sql).pluck() as ColumnStatement<number>;
   const newestFirst = `SELECT m.rowid FROM messages m WHERE ${filter.where} ORDER BY m.date DESC`;
-  const newest = (count: number) => numbers(`${newestFirst} LIMIT ?`).all(...filter.values, count);
+  const newest = (count: number) => selectRowids(`${newestFirst} LIMIT ?`).all(...filter.values, count);
   if (words.length === 0) return newest(limit);
   const recent = limit === NO_LIMIT ? null : findRecentMatches(store, words, newest, limit);
   if (recent) return recent;
 
-  const matches = numbers("SELECT rowid FROM messages_fts WHERE messages_fts MATCH ?").all(
+  const matches = selectRowids("SELECT rowid FROM messages_fts WHERE messages_fts MATCH ?").all(
     words.map(prefixTerm).join(" AND "),
   );
   if (matches.length <= SORTED_MATCHES_MAX) {
-    return numbers(
+    return selectRowids(
       `SELECT m.rowid FROM json_each(?) k CROSS JOIN messages m ON m.rowid = k.value
        WHERE ${filter.where} ORDER BY m.date DESC LIMIT ?`,
     ).all(json(matches), ...filter.values, limit);
@@ -82,7 +82,7 @@ function newestMatches(
   const matching = new Uint8Array((matches.at(-1) ?? 0) + 1);
   for (const rowid of matches) matching[rowid] = 1;
   const found: number[] = [];
-  for (const rowid of numbers(newestFirst).iterate(...filter.values)) {
+  for (const rowid of selectRowids(newestFirst).iterate(...filter.values)) {
     if (matching[rowid] && found.push(rowid) === limit) break;
   }
   return found;

@@ -53,25 +53,31 @@ interface Result {
  * received the mail. A failure always counts.
  */
 export function parseAuthResults(fields: readonly Field[], from: EmailAddress | null = null): AuthResults {
-  const given = fields.filter(({ name }) => name === "authentication-results");
+  const resultFields = fields.filter(({ name }) => name === "authentication-results");
   const receiver = fieldsByReceiver(fields);
-  const certain = given.filter(receiver.wrote);
-  const own = new Set(certain.length > 0 ? certain : given.filter(receiver.mayHaveWritten));
-  const results = given.flatMap(resultsIn);
+  const provenFields = resultFields.filter(receiver.wrote);
+  const receiverFields = new Set(
+    provenFields.length > 0 ? provenFields : resultFields.filter(receiver.mayHaveWritten),
+  );
+  const results = resultFields.flatMap(resultsIn);
   const hasOneSender = fields.filter(({ name }) => name === "from").length <= 1;
   const read = <Word extends string>(method: string, words: readonly Word[]): Word | "unknown" => {
     const found = results.filter((result) => result.method === method);
     // A server gives one DMARC result. If there are two in its name, the sender wrote the better one.
     const worse =
-      method === "dmarc" && found.find((result) => own.has(result.field) && result.word !== "pass");
+      method === "dmarc" &&
+      found.find((result) => receiverFields.has(result.field) && result.word !== "pass");
     const result = worse || found[0];
-    if (result?.word === "pass" && !(own.has(result.field) && hasOneSender && isAbout(result, from)))
+    if (
+      result?.word === "pass" &&
+      !(receiverFields.has(result.field) && hasOneSender && isAbout(result, from))
+    )
       return "unknown";
     return words.find((word) => word === result?.word) ?? "unknown";
   };
   const auth = { spf: read("spf", SPF), dkim: read("dkim", DKIM_DMARC), dmarc: read("dmarc", DKIM_DMARC) };
   // Results that the sender may have written can warn, but prove nothing.
-  return certain.length > 0 || findFailedAuthCheck(auth) ? auth : UNKNOWN;
+  return provenFields.length > 0 || findFailedAuthCheck(auth) ? auth : UNKNOWN;
 }
 
 /** The check by which the receiving server found that a mail may not come from its sender; null when none failed. */
@@ -136,21 +142,23 @@ export function parseAuthHeader(headers: HeaderMap | null | undefined): AuthResu
  */
 function fieldsByReceiver(fields: readonly Field[]) {
   const hops = fields.filter(({ name }) => name === "received");
-  const entry = hops.find(({ value }) => cameFromOutside(value));
-  const inside = entry ? hops.slice(0, hops.indexOf(entry) + 1) : hops;
-  const names = inside.flatMap(({ value }) => receiverIn(value) ?? []);
+  const entryHop = hops.find(({ value }) => cameFromOutside(value));
+  const inside = entryHop ? hops.slice(0, hops.indexOf(entryHop) + 1) : hops;
+  const receiverDomains = inside.flatMap(({ value }) => receiverIn(value) ?? []);
   const above = (hop: Field | undefined) => new Set(hop ? fields.slice(0, fields.indexOf(hop)) : []);
   const arrival = hops[isLmtpDelivery(hops[0], hops[1]) ? 1 : 0];
-  const [aboveEntry, aboveAll] = [above(entry), arrival ? above(arrival) : new Set(fields)];
-  const [provider = ""] = names;
-  const theirs = KNOWN_PROVIDERS.has(provider)
+  const [aboveEntry, aboveAll] = [above(entryHop), arrival ? above(arrival) : new Set(fields)];
+  const [provider = ""] = receiverDomains;
+  const providerFields = KNOWN_PROVIDERS.has(provider)
     ? fields.filter((field) => field.name === "authentication-results" && authservDomain(field) === provider)
     : [];
-  const known = new Set(provider === GOOGLE_DOMAIN ? theirs.slice(0, 1) : theirs);
+  const trustedProviderFields = new Set(
+    provider === GOOGLE_DOMAIN ? providerFields.slice(0, 1) : providerFields,
+  );
   return {
-    wrote: (field: Field) => aboveAll.has(field) || known.has(field),
+    wrote: (field: Field) => aboveAll.has(field) || trustedProviderFields.has(field),
     mayHaveWritten: (field: Field) =>
-      aboveAll.has(field) || aboveEntry.has(field) || names.includes(authservDomain(field)),
+      aboveAll.has(field) || aboveEntry.has(field) || receiverDomains.includes(authservDomain(field)),
   };
 }
 

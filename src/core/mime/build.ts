@@ -85,8 +85,8 @@ function toComposerAddress({ name, email }: EmailAddress) {
 async function formatHeaderAddress({ name, address }: { name: string; address: string }) {
   const { encodeWord } = await import("nodemailer/lib/mime-funcs");
   const phrase = /^[\w '-]*$/.test(name) ? name : encodeWord(name, "Q", 52);
-  const plain = withAsciiDomain(address);
-  return { prepared: true, foldLines: true, value: phrase ? `${phrase} <${plain}>` : plain };
+  const asciiAddress = withAsciiDomain(address);
+  return { prepared: true, foldLines: true, value: phrase ? `${phrase} <${asciiAddress}>` : asciiAddress };
 }
 
 async function toComposerAttachment(

@@ -41,7 +41,7 @@ class InlineImages {
       filename: `image${n}.${EXT_BY_MIME[type.toLowerCase()] ?? "bin"}`,
       contentType: type,
       cid: `img${n}.${this.stamp}@${ID_DOMAIN}`,
-      content: Readable.from(decoded(base64)),
+      content: Readable.from(decodeInSlices(base64)),
       contentDisposition: "inline",
     };
     this.parts.set(base64, part);
@@ -49,7 +49,7 @@ class InlineImages {
   }
 }
 
-async function* decoded(base64: string): AsyncGenerator<Buffer> {
+async function* decodeInSlices(base64: string): AsyncGenerator<Buffer> {
   yield* inSlices(Buffer.from(base64, "base64"));
 }
 

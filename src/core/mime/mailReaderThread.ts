@@ -1,5 +1,5 @@
-import { serveWork } from "../workerThreads/serveWork";
+import { exposeToMainThread } from "../workerThreads/exposeToMainThread";
 import { parseRfc822 } from "./parse";
 
 /** The script of the thread that parses mail. `threadedMailReader.ts` calls it. */
-serveWork({ parseRfc822 });
+exposeToMainThread({ parseRfc822 });

@@ -6,7 +6,7 @@ export function withoutBrackets(id: string | null | undefined): string | null {
 }
 
 /** The identifiers in a header field. Some programs omit the spaces between them, or add other words. */
-export function identifiersIn(field = ""): string[] {
+export function messageIdsIn(field = ""): string[] {
   const bracketed = field.match(/<[^<>\s]+>/g)?.map((id) => id.slice(1, -1));
   return bracketed ?? field.split(/\s+/).filter((id) => id);
 }

@@ -4,14 +4,14 @@ import type { ParsedMail, StructuredHeader } from "mailparser";
 import { safeDisplayName } from "../../common/addresses";
 import { htmlToText } from "../../common/html/htmlToText";
 import { markInline } from "../../common/html/shownPictures";
-import { withoutBidiOverrides } from "../../common/html/withoutInvisible";
+import { withoutBidiOverrides } from "../../common/html/withoutInvisibleChars";
 import type { HeaderMap } from "../../common/records/categories";
 import type { Attachment, AuthResults, EmailAddress, MessageBody } from "../../common/records/messages";
 import { newId } from "../ids";
 import { inSlices } from "../turns";
 import { parseAuthResults } from "./authResults";
 import { type BodyTexts, extractBodyTexts } from "./bodyTexts";
-import { identifiersIn, withoutBrackets } from "./messageId";
+import { messageIdsIn, withoutBrackets } from "./messageId";
 import { readableStart } from "./readableStart";
 
 interface ParsedAttachment extends Attachment {
@@ -69,8 +69,8 @@ export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Prom
   const attachments = markInline(parts, html);
   return {
     messageId: withoutBrackets(mail.messageId),
-    inReplyTo: identifiersIn(mail.inReplyTo)[0] ?? null,
-    references: [mail.references ?? []].flat().flatMap(identifiersIn),
+    inReplyTo: messageIdsIn(mail.inReplyTo)[0] ?? null,
+    references: [mail.references ?? []].flat().flatMap(messageIdsIn),
     subject: withoutBidiOverrides(mail.subject ?? ""),
     from,
     to: addressesOf(mail.to),

@@ -13,7 +13,7 @@ function formsOf(value: string): string[] {
   ];
 }
 
-const escaped = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&");
+const escapeRegExp = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&");
 const isAddress = (value: string) => /^[^\s@]+@[^\s@]+$/.test(value);
 
 export type Replacer = (text: string) => string;
@@ -40,6 +40,6 @@ export function createExactReplacer(
   }
   if (replacements.size === 0) return (text) => text;
   const longestFirst = [...replacements.keys()].sort((a, b) => b.length - a.length);
-  const pattern = new RegExp(longestFirst.map(escaped).join("|"), "giu");
+  const pattern = new RegExp(longestFirst.map(escapeRegExp).join("|"), "giu");
   return (text) => text.replace(pattern, (found) => replacements.get(found.toLowerCase()) ?? placeholder);
 }

@@ -20,11 +20,11 @@ export function failureNote(failure: unknown): string {
     .map((each) => String(each ?? ""))
     .filter((each) => CODE.test(each));
   const message = errorText(failure);
-  const what = codes.join(" ") || technicalWords(responseText || message);
-  if (failure instanceof CodedError) return what;
+  const description = codes.join(" ") || technicalWords(responseText || message);
+  if (failure instanceof CodedError) return description;
   const type = typeof name === "string" && ERROR_TYPE.test(name) ? `${name}: ` : "";
   const calls = typeof stack === "string" ? callsIn(stack.replace(message, "")) : [];
-  return [type + what, ...calls].join("\n");
+  return [type + description, ...calls].join("\n");
 }
 
 /** The code of a sync status is only a rough class, so its text counts too. */

@@ -1,7 +1,7 @@
 import { isSameOrSubdomain } from "../../common/addresses";
 import { HOSTS, LEGACY_HOSTS } from "../../common/hosts";
 
-const OWN_DOMAINS = [HOSTS.mail, ...LEGACY_HOSTS.mail].map((address) => new URL(address).hostname);
+const OWN_DOMAINS = [HOSTS.mail, ...LEGACY_HOSTS.mail].map((url) => new URL(url).hostname);
 
 const TLDS =
   `com net org io co th uk de fr jp au ca us eu info biz me app dev edu gov mil in cn ru br nl se no es it ch pl be at
@@ -27,21 +27,21 @@ export function hideHosts(text: string): string {
 }
 
 /** A private value in the URL may already be a placeholder; the rest of the URL must still be hidden. */
-const part = (end: string) => String.raw`(?:<(?:removed|email|path)>|[^\s"'<>${end}])*`;
+const urlPart = (end: string) => String.raw`(?:<(?:removed|email|path)>|[^\s"'<>${end}])*`;
 const URL_PATTERN = new RegExp(
-  String.raw`([a-z][a-z0-9+.-]{1,15}):\/\/(${part("/?#")})(${part("?#")})(\?${part("#")})?(#${part("")})?`,
+  String.raw`([a-z][a-z0-9+.-]{1,15}):\/\/(${urlPart("/?#")})(${urlPart("?#")})(\?${urlPart("#")})?(#${urlPart("")})?`,
   "gi",
 );
 
 /** Keeps the shape of an address: scheme, port and which parts it had. */
 export function hideUrls(text: string): string {
   return text.replace(URL_PATTERN, (_, scheme: string, authority: string, path: string, query, fragment) => {
-    const place = authority.slice(authority.lastIndexOf("@") + 1);
-    const port = /:(\d+)$/.exec(place)?.[1];
-    const host = place.replace(/:\d*$/, "").replace(/^\[|\]$/g, "");
-    const own = isOwnHost(host);
-    const shownHost = own || host === "" ? host : "<host>";
-    const shownPath = own ? path.replace(/[^/]{40,}/g, "<removed>") : path && "/…";
+    const hostAndPort = authority.slice(authority.lastIndexOf("@") + 1);
+    const port = /:(\d+)$/.exec(hostAndPort)?.[1];
+    const host = hostAndPort.replace(/:\d*$/, "").replace(/^\[|\]$/g, "");
+    const isOwn = isOwnHost(host);
+    const shownHost = isOwn || host === "" ? host : "<host>";
+    const shownPath = isOwn ? path.replace(/[^/]{40,}/g, "<removed>") : path && "/…";
     return `${scheme.toLowerCase()}://${shownHost}${port ? `:${port}` : ""}${shownPath}${query ? "?…" : ""}${
       fragment ? "#…" : ""
     }`;

@@ -131,41 +131,41 @@ function hideNetworkAndFiles(line: string): string {
     .replace(PADDED_BASE64, "<removed>");
 }
 
-interface CompiledContext {
-  secrets: Replacer;
-  home: Replacer;
-  names: Replacer;
-  folders: Replacer;
+interface ExactReplacers {
+  hideSecrets: Replacer;
+  hideHomeDir: Replacer;
+  hideNames: Replacer;
+  hideFolders: Replacer;
 }
 
 /** Building the patterns of a context costs far more than using them. */
-const compiled = new WeakMap<RedactionContext, CompiledContext>();
+const replacersByContext = new WeakMap<RedactionContext, ExactReplacers>();
 
-function compile(context: RedactionContext): CompiledContext {
-  const found = compiled.get(context);
-  if (found) return found;
-  const made: CompiledContext = {
-    secrets: createExactReplacer(context.secrets ?? [], "<removed>", 3),
-    home: createExactReplacer([context.homeDir ?? ""], "<path>", 4),
-    names: createExactReplacer(context.names ?? [], "<name>", 2),
-    folders: createExactReplacer(
+function replacersFor(context: RedactionContext): ExactReplacers {
+  const cached = replacersByContext.get(context);
+  if (cached) return cached;
+  const replacers: ExactReplacers = {
+    hideSecrets: createExactReplacer(context.secrets ?? [], "<removed>", 3),
+    hideHomeDir: createExactReplacer([context.homeDir ?? ""], "<path>", 4),
+    hideNames: createExactReplacer(context.names ?? [], "<name>", 2),
+    hideFolders: createExactReplacer(
       (context.folders ?? []).filter((name) => !isStandardFolderName(name)),
       "<folder>",
       2,
     ),
   };
-  compiled.set(context, made);
-  return made;
+  replacersByContext.set(context, replacers);
+  return replacers;
 }
 
-function redactCore(line: string, exact: CompiledContext): string {
-  const text = exact.home(exact.secrets(line.replace(INVISIBLE, "")));
-  const prefix = withoutCredentials(text);
-  if (prefix !== null) return prefix;
-  return hideNetworkAndFiles(exact.folders(exact.names(hidePatterns(text))));
+function redactCore(line: string, exact: ExactReplacers): string {
+  const text = exact.hideHomeDir(exact.hideSecrets(line.replace(INVISIBLE, "")));
+  const credentialsLine = withoutCredentials(text);
+  if (credentialsLine !== null) return credentialsLine;
+  return hideNetworkAndFiles(exact.hideFolders(exact.hideNames(hidePatterns(text))));
 }
 
-function redactLine(line: string, exact: CompiledContext): string {
+function redactLine(line: string, exact: ExactReplacers): string {
   if (line.length <= LINE_MAX || line.endsWith(CUT)) return redactCore(line, exact);
   return redactCore(line.slice(0, LINE_MAX).replace(/\S+$/, ""), exact) + CUT;
 }
@@ -174,7 +174,7 @@ const NOTHING_KNOWN: RedactionContext = {};
 
 /** Takes everything private out of a log line or a report. */
 export function redact(text: string, context: RedactionContext = NOTHING_KNOWN): string {
-  const exact = compile(context);
+  const exact = replacersFor(context);
   return text
     .split(/\r\n|\r|\n/)
     .map((line) => redactLine(line, exact))

@@ -97,17 +97,17 @@ export function claimedBrand(displayName: string | null | undefined): BrandEntry
 }
 
 function claims(text: string, name: string): boolean {
-  const rest = (without: string) => without.split(/\s+/).filter((word) => word);
+  const wordsIn = (remainder: string) => remainder.split(/\s+/).filter((word) => word);
   if (/[\u0e00-\u0e7f]/.test(name)) {
     if (!text.includes(name)) return false;
     const remaining = THAI_GENERIC.reduce(
       (left, word) => left.replaceAll(word, " "),
       text.replace(name, " "),
     );
-    return rest(remaining).every((word) => GENERIC_NAME_WORDS.has(word));
+    return wordsIn(remaining).every((word) => GENERIC_NAME_WORDS.has(word));
   }
   if (!text.includes(` ${name} `)) return false;
-  return rest(text.replace(` ${name} `, " ")).every(
+  return wordsIn(text.replace(` ${name} `, " ")).every(
     (word) => GENERIC_NAME_WORDS.has(word) || /^[0-9]+$/.test(word),
   );
 }

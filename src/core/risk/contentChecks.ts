@@ -5,7 +5,7 @@ import { SHORTENERS } from "./hostLists";
 import { extractLinks, hostInText, isRedirector, linkHost } from "./links";
 import { soundsUrgent } from "./urgent";
 
-const URGENT_CHARS = 4000;
+const CHECKED_CHARS_MAX = 4000;
 
 const SPAM_HEADER_YES = /^\s*(?:yes|true)\b/i;
 
@@ -30,9 +30,9 @@ export function checkLinks(input: RiskInput, sender: Sender, findings: Findings)
     if (SHORTENERS.has(host) || SHORTENERS.has(domain)) shortener ??= domain;
     const shownHost = hostInText(link.text);
     if (!shownHost || isRedirector(host)) continue;
-    const shown = registrableDomain(shownHost);
-    if (shown !== domain && shown !== sender.domain && domain !== sender.domain) {
-      findings.add("link-mismatch", "danger", `${shown} → ${domain}`);
+    const shownDomain = registrableDomain(shownHost);
+    if (shownDomain !== domain && shownDomain !== sender.domain && domain !== sender.domain) {
+      findings.add("link-mismatch", "danger", `${shownDomain} → ${domain}`);
     }
   }
   if (shortener && sender.isStranger) findings.add("shortener", "caution", shortener);
@@ -47,7 +47,7 @@ export function checkAttachments(input: RiskInput, sender: Sender, findings: Fin
 }
 
 export function checkUrgency(input: RiskInput, findings: Findings): void {
-  if (soundsUrgent(`${input.subject}\n${input.text.slice(0, URGENT_CHARS)}`)) {
+  if (soundsUrgent(`${input.subject}\n${input.text.slice(0, CHECKED_CHARS_MAX)}`)) {
     findings.add("urgent-new", "caution");
   }
 }

@@ -17,7 +17,7 @@ export class KnownPeople implements RiskContext {
   readonly knownNames = new Map<string, Set<string>>();
   /** The user's own addresses. */
   own: ReadonlySet<string> = new Set();
-  private readonly namesOf = new Map<string, string[]>();
+  private readonly namesByEmail = new Map<string, string[]>();
 
   /** Adds a person, or replaces their names. */
   add(address: string, names: readonly string[]): void {
@@ -26,11 +26,11 @@ export class KnownPeople implements RiskContext {
     this.remove(email);
     this.knownEmails.add(email);
     this.addDomain(email);
-    const distinctive = names
+    const distinctiveNames = names
       .map(normalizeName)
       .filter((name) => name.includes(" ") && name.length >= NAME_MIN);
-    this.namesOf.set(email, distinctive);
-    for (const name of distinctive) {
+    this.namesByEmail.set(email, distinctiveNames);
+    for (const name of distinctiveNames) {
       const emails = this.knownNames.get(name);
       if (emails) emails.add(email);
       else this.knownNames.set(name, new Set([email]));
@@ -41,8 +41,8 @@ export class KnownPeople implements RiskContext {
     const email = address.toLowerCase();
     if (!this.knownEmails.delete(email)) return;
     this.removeDomain(email);
-    for (const name of this.namesOf.get(email) ?? []) this.knownNames.get(name)?.delete(email);
-    this.namesOf.delete(email);
+    for (const name of this.namesByEmail.get(email) ?? []) this.knownNames.get(name)?.delete(email);
+    this.namesByEmail.delete(email);
   }
 
   setOwnAddresses(addresses: readonly string[]): void {

@@ -1,6 +1,6 @@
 import { isSameOrSubdomain } from "../../common/addresses";
 import { attrs, findTagEnd, parseHtml } from "../../common/html/parseHtml";
-import { withoutInvisible } from "../../common/html/withoutInvisible";
+import { withoutInvisibleChars } from "../../common/html/withoutInvisibleChars";
 import { REDIRECTORS } from "./hostLists";
 
 /** Reads links without scanning any text twice, so that hostile markup costs no more than any other. */
@@ -76,7 +76,7 @@ function withoutTags(html: string): string {
   }
 }
 
-const INVISIBLE_NAMES = /&(?:zwn?j|shy|ZeroWidthSpace|NoBreak|lrm|rlm);/g;
+const INVISIBLE_ENTITIES = /&(?:zwn?j|shy|ZeroWidthSpace|NoBreak|lrm|rlm);/g;
 
 function decodeLinkEntities(text: string): string {
   return text
@@ -84,7 +84,7 @@ function decodeLinkEntities(text: string): string {
     .replaceAll("&nbsp;", " ")
     .replace(/&#([0-9]+);/g, (_, code) => String.fromCharCode(Number(code) % 65_536))
     .replace(/&#x([0-9a-f]+);/gi, (_, code) => String.fromCharCode(Number.parseInt(code, 16) % 65_536))
-    .replace(INVISIBLE_NAMES, "")
+    .replace(INVISIBLE_ENTITIES, "")
     .replace(/&[a-z]+;/g, " ");
 }
 
@@ -98,11 +98,11 @@ export function linkHost(href: string): string | null {
 
 /** The host that a link's visible text names, when the text is nothing but an address. */
 export function hostInText(text: string): string | null {
-  const shown = withoutInvisible(text).trim();
+  const shown = withoutInvisibleChars(text).trim();
   if (!shown || shown.length > SHOWN_TEXT_MAX || /\s/.test(shown)) return null;
   if (/^https?:\/\//i.test(shown)) return linkHost(shown);
-  const named = /^www\./i.test(shown) || /^(?:[a-z0-9-]+\.)+[a-z]{2,}(?:\/\S*)?$/i.test(shown);
-  return named ? linkHost(`http://${shown}`) : null;
+  const isUrlWithoutScheme = /^www\./i.test(shown) || /^(?:[a-z0-9-]+\.)+[a-z]{2,}(?:\/\S*)?$/i.test(shown);
+  return isUrlWithoutScheme ? linkHost(`http://${shown}`) : null;
 }
 
 /** Whether links through a host may legitimately show another domain. */

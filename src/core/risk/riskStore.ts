@@ -48,12 +48,12 @@ export class RiskStore {
 
   /** Addresses the user has written to, answered or keeps in an address book. */
   knownSenders(): string[] {
-    return [...this.people.current().knownEmails];
+    return [...this.people.getCurrent().knownEmails];
   }
 
   /** What new mail is compared with. Get it once for many messages. */
   context(): RiskContext {
-    return this.people.recent();
+    return this.people.getCached();
   }
 
   save(messageId: string, { level, reasons }: RiskAssessment): void {

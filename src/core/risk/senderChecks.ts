@@ -38,7 +38,7 @@ export function checkSenderDomain(sender: Sender, context: RiskContext, findings
   }
 }
 
-const oneLetterOff = (a: string, b: string) =>
+const isOneLetterOff = (a: string, b: string) =>
   a.length >= ONE_LETTER_OFF_MIN && b.length >= ONE_LETTER_OFF_MIN && editDistance(a, b, 1) === 1;
 
 const comparableLabels = (brand: BrandEntry) => brand.labels.filter((label) => label.length >= LOOKALIKE_MIN);
@@ -51,7 +51,8 @@ function imitatedBrandDomain(sender: Sender): string | undefined {
     if (isBrandHost(brand, sender.host)) continue;
     const labels = comparableLabels(brand);
     const alike = labels.find(
-      (label) => (label !== sender.label && skeleton(label) === readAs) || oneLetterOff(label, sender.label),
+      (label) =>
+        (label !== sender.label && skeleton(label) === readAs) || isOneLetterOff(label, sender.label),
     );
     if (alike) return alike + suffix;
     const inFront = labels.find(
@@ -108,12 +109,14 @@ export function checkReplyTo(
   context: RiskContext,
   findings: Findings,
 ): void {
-  const reply = input.replyTo[0]?.email.trim().toLowerCase() ?? "";
-  const fromList = input.headers?.["list-unsubscribe"] || input.headers?.["list-id"];
-  if (!reply || !sender.host || fromList || context.knownEmails.has(reply)) return;
-  const domain = registrableDomain(domainOfEmail(reply));
+  const replyToEmail = input.replyTo[0]?.email.trim().toLowerCase() ?? "";
+  const listHeader = input.headers?.["list-unsubscribe"] || input.headers?.["list-id"];
+  if (!replyToEmail || !sender.host || listHeader || context.knownEmails.has(replyToEmail)) return;
+  const domain = registrableDomain(domainOfEmail(replyToEmail));
   if (!domain || domain === sender.domain) return;
-  const samePerson =
-    FREE_MAIL.has(domain) && FREE_MAIL.has(sender.domain) && localPart(reply) === localPart(sender.email);
-  if (!samePerson) findings.add("reply-to", "caution", reply);
+  const isSamePerson =
+    FREE_MAIL.has(domain) &&
+    FREE_MAIL.has(sender.domain) &&
+    localPart(replyToEmail) === localPart(sender.email);
+  if (!isSamePerson) findings.add("reply-to", "caution", replyToEmail);
 }

@@ -32,7 +32,7 @@ export class StoredPeople {
   }
 
   /** The people as they are now. The user's own addresses can be a few seconds old. */
-  current(): KnownPeople {
+  getCurrent(): KnownPeople {
     this.preload.readRest();
     for (const email of takeChangedPeople(this.store)) {
       const row = this.store
@@ -45,10 +45,10 @@ export class StoredPeople {
   }
 
   /** The people and the user's own addresses, as of at most five seconds ago. */
-  recent(): KnownPeople {
+  getCached(): KnownPeople {
     const now = Date.now();
     if (now - this.updatedAt >= CACHE_MS) {
-      this.current().setOwnAddresses(ownAddresses(this.store.stmt));
+      this.getCurrent().setOwnAddresses(ownAddresses(this.store.stmt));
       this.updatedAt = now;
     }
     return this.people;

@@ -47,9 +47,9 @@ test("every matching rule adds to the plan; the first move and the first tab win
     flags: { seen: true, flagged: true },
     labels: new Set(),
     move: { kind: "move", folderId: "bills" },
-    moveRule: "A",
+    moveRuleName: "A",
     category: "updates",
-    categoryRule: "C",
+    categoryRuleName: "C",
   });
 });
 

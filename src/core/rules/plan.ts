@@ -14,9 +14,9 @@ interface MessagePlan {
   labels: Set<string>;
   /** The first rule that moves it, or puts it in a tab, wins. */
   move?: MailMove;
-  moveRule?: string;
+  moveRuleName?: string;
   category?: InboxCategory;
-  categoryRule?: string;
+  categoryRuleName?: string;
 }
 
 /** By message id; mail that no rule matched is not in it. */
@@ -50,15 +50,19 @@ export function planRules(rules: readonly Rule[], inputs: readonly RuleInput[]):
   for (const input of inputs) {
     for (const rule of rules) {
       if (!matches(rule, input)) continue;
-      const own = plan.get(input.message.id) ?? { flags: {}, labels: new Set() };
-      plan.set(input.message.id, own);
-      for (const action of rule.actions) add(own, action, rule.name);
+      const messagePlan = plan.get(input.message.id) ?? { flags: {}, labels: new Set() };
+      plan.set(input.message.id, messagePlan);
+      for (const action of rule.actions) addAction(messagePlan, action, rule.name);
     }
   }
   return plan;
 }
 
-function add(plan: MessagePlan, { kind, folderId, labelId, category }: RuleAction, rule: string): void {
+function addAction(
+  plan: MessagePlan,
+  { kind, folderId, labelId, category }: RuleAction,
+  ruleName: string,
+): void {
   switch (kind) {
     case "markRead":
       plan.flags.seen = true;
@@ -72,24 +76,24 @@ function add(plan: MessagePlan, { kind, folderId, labelId, category }: RuleActio
     case "setCategory":
       if (plan.category || !isInboxCategory(category)) break;
       plan.category = category;
-      plan.categoryRule = rule;
+      plan.categoryRuleName = ruleName;
       break;
     case "move":
-      if (folderId) setMove(plan, { kind, folderId }, rule);
+      if (folderId) setMove(plan, { kind, folderId }, ruleName);
       break;
     case "archive":
-      setMove(plan, { kind }, rule);
+      setMove(plan, { kind }, ruleName);
       break;
     case "delete":
-      setMove(plan, { kind: "trash" }, rule);
+      setMove(plan, { kind: "trash" }, ruleName);
       break;
     case "markSpam":
-      setMove(plan, { kind: "spam" }, rule);
+      setMove(plan, { kind: "spam" }, ruleName);
   }
 }
 
-function setMove(plan: MessagePlan, move: MailMove, rule: string): void {
+function setMove(plan: MessagePlan, move: MailMove, ruleName: string): void {
   if (plan.move) return;
   plan.move = move;
-  plan.moveRule = rule;
+  plan.moveRuleName = ruleName;
 }

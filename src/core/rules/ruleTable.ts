@@ -3,10 +3,10 @@ import type { OrderedTable } from "../store/orderedRows";
 import { bool, boolToInt, json, nullableStr, num, parse, str } from "../store/rows";
 
 /** In the order in which they run. */
-export const RULES: OrderedTable<Rule> = {
+export const RULE_TABLE: OrderedTable<Rule> = {
   name: "rules",
   tieBreaker: "created_at",
-  fixed: ["created_at"],
+  writeOnceColumns: ["created_at"],
   toRecord: (row) => ({
     id: str(row.id),
     accountId: nullableStr(row.account_id),

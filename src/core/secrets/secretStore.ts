@@ -56,8 +56,8 @@ export class FileSecretStore implements SecretStore {
     try {
       const bytes = readFileSync(path);
       if (bytes.length === 0) return { state: "unreadable" };
-      const plain = bytes.subarray(0, PLAIN_PREFIX.length).equals(PLAIN_PREFIX);
-      const value = plain
+      const isPlain = bytes.subarray(0, PLAIN_PREFIX.length).equals(PLAIN_PREFIX);
+      const value = isPlain
         ? bytes.subarray(PLAIN_PREFIX.length).toString("utf8")
         : this.encryptor.decrypt(bytes);
       return { state: "ok", value };

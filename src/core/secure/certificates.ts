@@ -45,12 +45,12 @@ export function certInfo(pemOrDer: string | Uint8Array): CertificateInfo {
     serial: x509.serialNumber.toLowerCase(),
     isCa: x509.ca,
     canSign: !usage || usage.digitalSignature || usage.nonRepudiation,
-    canEncrypt: takesContentKeys(x509) && (!usage || usage.keyEncipherment || usage.keyAgreement),
+    canEncrypt: hasRsaOrEcKey(x509) && (!usage || usage.keyEncipherment || usage.keyAgreement),
     pem: typeof pemOrDer === "string" ? pemOrDer : derToPem(x509.raw),
   };
 }
 
-function takesContentKeys(x509: X509Certificate): boolean {
+function hasRsaOrEcKey(x509: X509Certificate): boolean {
   try {
     return ["rsa", "ec"].includes(x509.publicKey.asymmetricKeyType ?? "");
   } catch {

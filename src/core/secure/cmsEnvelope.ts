@@ -33,7 +33,7 @@ const HASH_BY_OID: Record<string, string> = {
   "2.16.840.1.101.3.4.2.3": "sha512",
 };
 
-const SLICE = 1024 * 1024;
+const SLICE_BYTES = 1024 * 1024;
 
 /** Encrypts the content for the owners of the certificates. */
 export async function encryptEnveloped(content: Uint8Array, recipientCertPems: string[]): Promise<Buffer> {
@@ -125,8 +125,8 @@ async function decryptContent(
   const decipher = createDecipheriv(cipher.name, contentKey, Buffer.from(algorithmParams.getValue()));
   const encrypted = Buffer.from(info.getEncryptedContent());
   const plain: Buffer[] = [];
-  for (let at = 0; at < encrypted.length; at += SLICE) {
-    plain.push(decipher.update(encrypted.subarray(at, at + SLICE)));
+  for (let at = 0; at < encrypted.length; at += SLICE_BYTES) {
+    plain.push(decipher.update(encrypted.subarray(at, at + SLICE_BYTES)));
     await nextTurn();
   }
   return Buffer.concat([...plain, decipher.final()]);

@@ -53,14 +53,16 @@ function keyAgreementRecipient(rid: pkijs.IssuerAndSerialNumber, publicKey: KeyO
   const secret = diffieHellman({ privateKey: ephemeralKeys.privateKey, publicKey });
   const wrap = createCipheriv("id-aes256-wrap", deriveWrappingKey(secret), KEY_WRAP_IV);
   const encryptedKey = toOctetString(Buffer.concat([wrap.update(contentKey), wrap.final()]));
-  const point = pkijs.PublicKeyInfo.fromBER(ephemeralKeys.publicKey.export({ type: "spki", format: "der" }));
+  const ephemeralPublicKey = pkijs.PublicKeyInfo.fromBER(
+    ephemeralKeys.publicKey.export({ type: "spki", format: "der" }),
+  );
   return new pkijs.KeyAgreeRecipientInfo({
     version: 3,
     originator: new pkijs.OriginatorIdentifierOrKey({
       variant: 3,
       value: new pkijs.OriginatorPublicKey({
         algorithm: algorithm(EC_PUBLIC_KEY),
-        publicKey: point.subjectPublicKey,
+        publicKey: ephemeralPublicKey.subjectPublicKey,
       }),
     }),
     keyEncryptionAlgorithm: algorithm(ECDH_WITH_SHA256, algorithm(AES256_WRAP).toSchema()),
@@ -78,14 +80,14 @@ function keyAgreementRecipient(rid: pkijs.IssuerAndSerialNumber, publicKey: KeyO
 /** The derivation of RFC 5753: one round is enough for 256 bits. */
 function deriveWrappingKey(secret: Buffer): Buffer {
   const bits = Buffer.from([0, 0, 1, 0]);
-  const use = new pkijs.ECCCMSSharedInfo({
+  const sharedInfo = new pkijs.ECCCMSSharedInfo({
     keyInfo: algorithm(AES256_WRAP),
     suppPubInfo: toOctetString(bits),
   });
   return createHash("sha256")
     .update(secret)
     .update(Buffer.from([0, 0, 0, 1]))
-    .update(Buffer.from(use.toSchema().toBER()))
+    .update(Buffer.from(sharedInfo.toSchema().toBER()))
     .digest();
 }
 

@@ -136,9 +136,14 @@ function findSignerCert(
         ) && sameBytes(certificate.issuer.toSchema().toBER(), sid.issuer.toSchema().toBER())
       );
     }
-    const own = certificate.extensions?.find(({ extnID }) => extnID === SUBJECT_KEY_IDENTIFIER)?.parsedValue;
-    const wanted = sid.idBlock.isConstructed ? sid.valueBlock.value[0] : sid;
-    return own !== undefined && sameBytes(own.valueBlock.valueHexView, wanted.valueBlock.valueHexView);
+    const certificateKeyId = certificate.extensions?.find(
+      ({ extnID }) => extnID === SUBJECT_KEY_IDENTIFIER,
+    )?.parsedValue;
+    const signerKeyId = sid.idBlock.isConstructed ? sid.valueBlock.value[0] : sid;
+    return (
+      certificateKeyId !== undefined &&
+      sameBytes(certificateKeyId.valueBlock.valueHexView, signerKeyId.valueBlock.valueHexView)
+    );
   };
   return (
     (certificates.find((item) => item instanceof pkijs.Certificate && matches(item)) as pkijs.Certificate) ??

@@ -54,14 +54,14 @@ export function isSignedBy(
 
   const { eContent, eContentType } = signed.encapContentInfo;
   const data = content ?? new Uint8Array(eContent?.getValue() ?? new ArrayBuffer());
-  let covered = data;
+  let signedBytes = data;
   if (signedAttrs) {
     const value = (wanted: string) => signedAttrs.attributes.find(({ type }) => type === wanted)?.values[0];
     const [type, digest] = [value(CONTENT_TYPE), value(MESSAGE_DIGEST)];
     if (!(type instanceof asn1js.ObjectIdentifier) || type.getValue() !== eContentType) return false;
     if (!(digest instanceof asn1js.OctetString)) return false;
     if (!createHash(digestName).update(data).digest().equals(Buffer.from(digest.getValue()))) return false;
-    covered = new Uint8Array(signedAttrs.encodedValue);
+    signedBytes = new Uint8Array(signedAttrs.encodedValue);
   }
 
   const padding = isPss
@@ -70,7 +70,7 @@ export function isSignedBy(
   try {
     const hash = isPss ? pssHash(signatureAlgorithm.algorithmParams) : SIGNATURE_HASHES[algorithmId];
     const key = { key: new X509Certificate(pem).publicKey, ...padding };
-    return verify(hash === null ? digestName : hash, covered, key, new Uint8Array(signature.getValue()));
+    return verify(hash === null ? digestName : hash, signedBytes, key, new Uint8Array(signature.getValue()));
   } catch {
     return null;
   }

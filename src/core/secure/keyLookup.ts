@@ -35,10 +35,10 @@ function hkpUrl(email: string, server = KEY_SERVER): string {
  */
 export async function lookupKey(
   email: string,
-  keyInfo: MailCrypto["pgpKeyInfo"],
+  readKeyInfo: MailCrypto["pgpKeyInfo"],
   fetchImpl = publicFetch,
 ): Promise<FoundKey[]> {
-  const ask = (urls: string[]) => firstKey(urls, keyInfo, fetchImpl);
+  const ask = (urls: string[]) => firstKey(urls, readKeyInfo, fetchImpl);
   const found: FoundKey[] = [];
   const directoryKey = await ask(wkdUrls(email));
   if (directoryKey?.userIds.some((id) => id.email === email.toLowerCase())) {
@@ -53,12 +53,12 @@ export async function lookupKey(
 
 async function firstKey(
   urls: string[],
-  keyInfo: MailCrypto["pgpKeyInfo"],
+  readKeyInfo: MailCrypto["pgpKeyInfo"],
   fetchImpl: RestrictedFetch,
 ): Promise<PgpKeyInfo | null> {
   for (const url of urls) {
     const key = await fetchKey(url, fetchImpl).catch(() => null);
-    const info = key && (await keyInfo(key).catch(() => null));
+    const info = key && (await readKeyInfo(key).catch(() => null));
     if (info) return info;
   }
   return null;

@@ -128,7 +128,7 @@ export class DesktopKeyring {
     const isNew =
       material.kind === "smime-cert"
         ? await this.certificates.storeSigner(email, material.pem, material.verified)
-        : await this.pgpKeys.storeClaimed(await this.crypto.pgpKeyInfo(material.header.keyData), email);
+        : await this.pgpKeys.storeReceivedKey(await this.crypto.pgpKeyInfo(material.header.keyData), email);
     if (isNew) this.onChange();
   }
 }

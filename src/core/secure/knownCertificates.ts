@@ -23,8 +23,8 @@ export class KnownCertificates {
     const usable: Certificate[] = [];
     for (const certificate of certified.length > 0 ? certified : known) {
       const info = await this.crypto.certInfo(certificate.pem);
-      const counts = certificate.kind === "identity" || isIssuedTo(info, email);
-      if (counts && info.canEncrypt && isValidNow(certificate)) usable.push(certificate);
+      const isForAddress = certificate.kind === "identity" || isIssuedTo(info, email);
+      if (isForAddress && info.canEncrypt && isValidNow(certificate)) usable.push(certificate);
     }
     // Among the user's own certificates, only those whose private key is stored here can decrypt the mail.
     return usable.sort((a, b) => Number(b.hasPrivateKey) - Number(a.hasPrivateKey));

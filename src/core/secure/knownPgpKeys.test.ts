@@ -41,35 +41,35 @@ beforeEach(() => {
 
 describe("a key that only a mail claims", () => {
   it.each([
-    { known: "claimed earlier", keep: () => keys.storeClaimed(bob, BOB) },
-    { known: "looked up", keep: () => keys.storeConfirmed(bob, lookedUp(BOB)) },
+    { known: "claimed earlier", keep: () => keys.storeReceivedKey(bob, BOB) },
+    { known: "looked up", keep: () => keys.storeConfirmedKey(bob, lookedUp(BOB)) },
   ])("never replaces one that was $known", async ({ keep }) => {
     // His key was stored earlier, and its name sorts first.
-    await keys.storeClaimed(mallory, MALLORY);
+    await keys.storeReceivedKey(mallory, MALLORY);
     await keep();
-    await keys.storeClaimed(mallory, BOB);
-    await keys.storeClaimed(await named("A", BOB), BOB);
+    await keys.storeReceivedKey(mallory, BOB);
+    await keys.storeReceivedKey(await named("A", BOB), BOB);
     expect([best(BOB), best(MALLORY)]).toEqual([bob.fingerprint, mallory.fingerprint]);
     db.upsertPgpKey({ ...db.getPgpKey(bob.fingerprint)!, expires: "2020-01-01T00:00:00.000Z" });
-    await keys.storeClaimed(await named("A", BOB), BOB);
+    await keys.storeReceivedKey(await named("A", BOB), BOB);
     expect(best(BOB)).toBeUndefined();
   });
 
   it("waits for the user's decision when the address already has one", async () => {
-    await keys.storeClaimed(mallory, BOB);
-    expect(await keys.storeClaimed(bob, BOB)).toBe(true);
+    await keys.storeReceivedKey(mallory, BOB);
+    expect(await keys.storeReceivedKey(bob, BOB)).toBe(true);
     expect(db.getPgpKey(bob.fingerprint)).toMatchObject({ trust: "unverified", name: `Bob <${BOB}>` });
     expect(keys.encryptionKeysFor(BOB)).toHaveLength(1);
-    await keys.storeConfirmed(bob, { trust: "trusted", source: "import", emails: [BOB] });
+    await keys.storeConfirmedKey(bob, { trust: "trusted", source: "import", emails: [BOB] });
     expect(keys.encryptionKeysFor(BOB)).toMatchObject([{ fingerprint: bob.fingerprint, name: "Bob" }]);
   });
 
   it("gives way to one that the user confirmed, and is never used for the user's own address", async () => {
-    await keys.storeClaimed(mallory, BOB);
-    await keys.storeConfirmed(bob, lookedUp(BOB));
+    await keys.storeReceivedKey(mallory, BOB);
+    await keys.storeConfirmedKey(bob, lookedUp(BOB));
     expect(keys.encryptionKeysFor(BOB)).toHaveLength(1);
     expect(best(BOB)).toBe(bob.fingerprint);
-    await keys.storeClaimed(await named("Me", "me@example.org"), "me@example.org");
+    await keys.storeReceivedKey(await named("Me", "me@example.org"), "me@example.org");
     expect(db.listPgpKeys()).toHaveLength(2);
   });
 });
@@ -86,14 +86,14 @@ it("prefers a key that only a mail claims to one that the user doubts", async ()
 });
 
 it("confirms a key for the looked-up address, whatever else it names or was claimed to be", async () => {
-  await keys.storeClaimed(mallory, BOB);
-  await keys.storeConfirmed(mallory, lookedUp(MALLORY));
+  await keys.storeReceivedKey(mallory, BOB);
+  await keys.storeConfirmedKey(mallory, lookedUp(MALLORY));
   expect([best(MALLORY), best(BOB)]).toEqual([mallory.fingerprint, undefined]);
-  await keys.storeClaimed(mallory, BOB);
+  await keys.storeReceivedKey(mallory, BOB);
   expect(keys.confirmedKeysFor(BOB)).toEqual([]);
   // Looking it up again doesn't downgrade a key that was imported as trusted.
-  await keys.storeConfirmed(bob, { trust: "trusted", source: "import", emails: [BOB] });
-  expect(await keys.storeConfirmed(bob, lookedUp("b@example.net"))).toMatchObject({
+  await keys.storeConfirmedKey(bob, { trust: "trusted", source: "import", emails: [BOB] });
+  expect(await keys.storeConfirmedKey(bob, lookedUp("b@example.net"))).toMatchObject({
     trust: "trusted",
     emails: [BOB, "b@example.net"],
   });
@@ -102,9 +102,9 @@ it("confirms a key for the looked-up address, whatever else it names or was clai
 it("asks who owns an imported key that names several addresses, and uses it for none until then", async () => {
   expect(keys.unconfirmedAddresses(mallory)).toEqual([MALLORY, BOB]);
   const imported = { trust: "trusted", source: "import" } as const;
-  await keys.storeConfirmed(mallory, { ...imported, emails: [] });
+  await keys.storeConfirmedKey(mallory, { ...imported, emails: [] });
   expect([best(MALLORY), best(BOB)]).toEqual([undefined, undefined]);
-  await keys.storeConfirmed(mallory, { ...imported, emails: [MALLORY] });
+  await keys.storeConfirmedKey(mallory, { ...imported, emails: [MALLORY] });
   expect([best(MALLORY), best(BOB)]).toEqual([mallory.fingerprint, undefined]);
   expect(keys.unconfirmedAddresses(mallory)).toEqual([BOB]);
 });
@@ -112,30 +112,30 @@ it("asks who owns an imported key that names several addresses, and uses it for 
 it("keeps a revoked key revoked when an older copy turns up", async () => {
   partners.gpg("--quick-gen-key", "Carol <carol@example.org>", "rsa2048", "sign,encr", "never");
   const before = await exported("carol");
-  await keys.storeConfirmed(before, lookedUp("carol@example.org"));
+  await keys.storeConfirmedKey(before, lookedUp("carol@example.org"));
   expect(best("carol@example.org")).toBe(before.fingerprint);
   const path = `openpgp-revocs.d/${before.fingerprint.toUpperCase()}.rev`;
   partners.write("revoked.asc", partners.read(path).toString().replace(":-----BEGIN", "-----BEGIN"));
   partners.gpg("--import", "revoked.asc");
-  await keys.storeClaimed(await exported("carol"), "carol@example.org");
+  await keys.storeReceivedKey(await exported("carol"), "carol@example.org");
   expect(best("carol@example.org")).toBeUndefined();
 
-  await keys.storeClaimed(before, "carol@example.org");
-  await keys.storeConfirmed(before, lookedUp("carol@example.org"));
+  await keys.storeReceivedKey(before, "carol@example.org");
+  await keys.storeConfirmedKey(before, lookedUp("carol@example.org"));
   expect(best("carol@example.org")).toBeUndefined();
   const { publicArmored } = db.getPgpKey(before.fingerprint)!;
   await expect(encryptMessage(Buffer.from("\r\n"), [publicArmored], null)).rejects.toThrow("revoked");
 });
 
 it("ignores anything in a copy that the key's owner didn't sign", async () => {
-  await keys.storeConfirmed(bob, lookedUp(BOB));
+  await keys.storeConfirmedKey(bob, lookedUp(BOB));
   const copy = await readKey({ armoredKey: bob.publicArmored });
   const [binding] = copy.subkeys[0]!.bindingSignatures as unknown as { signatureData: Uint8Array }[];
   // A binding that claims to be newer, so that the toolkit would prefer it.
   const time = Buffer.from(binding!.signatureData).indexOf(Buffer.from([5, 0x82])) + 2;
   binding!.signatureData[time + 3]! += 1;
   copy.users.push((await readKey({ armoredKey: mallory.publicArmored })).users[0]!.clone());
-  await keys.storeClaimed(await keyInfo(copy.armor()), BOB);
+  await keys.storeReceivedKey(await keyInfo(copy.armor()), BOB);
   const { publicArmored } = db.getPgpKey(bob.fingerprint)!;
   expect((await keyInfo(publicArmored)).userIds).toEqual(bob.userIds);
   await expect(encryptMessage(Buffer.from("\r\n"), [publicArmored], null)).resolves.toBeDefined();

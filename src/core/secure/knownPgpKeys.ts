@@ -37,8 +37,8 @@ export class KnownPgpKeys {
   encryptionKeysFor(email: string): PgpKey[] {
     const known = this.db.pgpKeysFor(email);
     if (known.some(isConfirmed) || this.isOwnAddress(email)) return this.confirmedKeysFor(email);
-    const isDoubted = ({ trust }: PgpKey) => Number(trust === "unverified");
-    return known.filter(isUnexpired).sort((a, b) => isDoubted(a) - isDoubted(b));
+    const rank = ({ trust }: PgpKey) => Number(trust === "unverified");
+    return known.filter(isUnexpired).sort((a, b) => rank(a) - rank(b));
   }
 
   /** The keys whose signatures prove that a mail comes from the address. */
@@ -66,7 +66,7 @@ export class KnownPgpKeys {
   }
 
   /** Stores a key for the addresses that the user confirmed, keeping those confirmed earlier. */
-  storeConfirmed(info: PgpKeyInfo, evidence: KeyEvidence): Promise<PgpKey> {
+  storeConfirmedKey(info: PgpKeyInfo, evidence: KeyEvidence): Promise<PgpKey> {
     return this.mergeAndStore(info, (stored, merged) => withConfirmation(stored, merged, evidence));
   }
 
@@ -74,7 +74,7 @@ export class KnownPgpKeys {
    * Stores a key that came with a mail from the address; true when it is new. If the address already has a key,
    * this one is unverified and isn't used until the user confirms it.
    */
-  async storeClaimed(info: PgpKeyInfo, email: string): Promise<boolean> {
+  async storeReceivedKey(info: PgpKeyInfo, email: string): Promise<boolean> {
     if (!info.userIds.some((id) => id.email === email)) return false;
     const isNew = !this.db.getPgpKey(info.fingerprint);
     if (isNew && this.isOwnAddress(email)) return false;
@@ -88,16 +88,18 @@ export class KnownPgpKeys {
   /** One at a time, so that no update is lost. */
   private mergeAndStore(
     info: PgpKeyInfo,
-    decide: (stored: PgpKey | null, merged: PgpKey) => PgpKey,
+    buildKey: (stored: PgpKey | null, merged: PgpKey) => PgpKey,
   ): Promise<PgpKey> {
     return this.writes.run(async () => {
-      const copy = this.db.getPgpKey(info.fingerprint);
-      const whole = copy ? await this.crypto.mergePgpKeys(copy.publicArmored, info.publicArmored) : info;
+      const storedBefore = this.db.getPgpKey(info.fingerprint);
+      const mergedInfo = storedBefore
+        ? await this.crypto.mergePgpKeys(storedBefore.publicArmored, info.publicArmored)
+        : info;
       // The user may have changed or removed it meanwhile.
       const stored = this.db.getPgpKey(info.fingerprint);
-      const fresh = toPgpKey(whole, { hasPrivate: false, trust: "autocrypt", source: "autocrypt" });
+      const fresh = toPgpKey(mergedInfo, { hasPrivate: false, trust: "autocrypt", source: "autocrypt" });
       const { emails, hasPrivate, trust, source, importedAt } = stored ?? fresh;
-      const key = decide(stored, { ...fresh, emails, hasPrivate, trust, source, importedAt });
+      const key = buildKey(stored, { ...fresh, emails, hasPrivate, trust, source, importedAt });
       this.db.upsertPgpKey(key);
       return key;
     });

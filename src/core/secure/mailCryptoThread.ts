@@ -1,4 +1,4 @@
-import { serveWork } from "../workerThreads/serveWork";
+import { exposeToMainThread } from "../workerThreads/exposeToMainThread";
 import { mailCrypto } from "./mailCrypto";
 
-serveWork(mailCrypto);
+exposeToMainThread(mailCrypto);

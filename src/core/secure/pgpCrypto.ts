@@ -124,8 +124,8 @@ export async function decryptArmored(
   fromEmail: string | null = null,
 ): Promise<{ data: Uint8Array; signature: PgpVerification | null }> {
   const message = await readMessage({ armoredMessage });
-  const wanted = message.getEncryptionKeyIDs().map((id) => id.toHex());
-  const decryptionKeys = await usableKeys(keys, wanted);
+  const recipientKeyIds = message.getEncryptionKeyIDs().map((id) => id.toHex());
+  const decryptionKeys = await usableKeys(keys, recipientKeyIds);
   if (decryptionKeys.length === 0) throw new Refusal("no-matching-key");
   const verificationKeys = await readAllKeys(verificationArmored);
   const { data, signatures } = await decrypt({
@@ -187,11 +187,12 @@ export function verdictOnSigner(key: Key, fromEmail: string | null): PgpVerifica
 }
 
 /** The user's keys that the message is encrypted to and that their stored passphrase opens. */
-async function usableKeys(keys: PgpSecretKey[], wanted: string[]): Promise<PrivateKey[]> {
+async function usableKeys(keys: PgpSecretKey[], recipientKeyIds: string[]): Promise<PrivateKey[]> {
   const usable: PrivateKey[] = [];
   for (const key of keys) {
     const [stored] = await readAllKeys([key.privateArmored]);
-    if (!stored || (wanted.length > 0 && !wanted.some((id) => hasKeyId(stored, id)))) continue;
+    if (!stored || (recipientKeyIds.length > 0 && !recipientKeyIds.some((id) => hasKeyId(stored, id))))
+      continue;
     const unlocked = await unlockKey(key).catch(() => null);
     if (unlocked) usable.push(unlocked);
   }

@@ -36,7 +36,7 @@ export async function unwrapInline(
   const charset = topContentType(entity).params.get("charset") ?? "utf-8";
   const [begin, end] = encrypted ? ENCRYPTED_BLOCK : SIGNED_BLOCK;
   const blockStart = findArmorLine(body, begin);
-  const lastLine = findArmorLine(body, end, Math.max(blockStart, 0));
+  const lastLineStart = findArmorLine(body, end, Math.max(blockStart, 0));
   const unreadableResult = (reason: string): PgpLayerResult => ({
     raw,
     encrypted,
@@ -44,23 +44,23 @@ export async function unwrapInline(
     error: encrypted ? reason : null,
     inline: true,
   });
-  if (blockStart < 0 || lastLine < 0) return unreadableResult("malformed-armor");
+  if (blockStart < 0 || lastLineStart < 0) return unreadableResult("malformed-armor");
 
   const before = body.slice(0, blockStart);
-  const block = body.slice(blockStart, lastLine + end.length);
-  const after = body.slice(lastLine + end.length);
+  const block = body.slice(blockStart, lastLineStart + end.length);
+  const after = body.slice(lastLineStart + end.length);
   try {
     const inner = encrypted
       ? await openEncrypted(block, charset, options)
       : await openSigned(block, charset, options);
     const surroundings = { before: decodeText(before, charset), after: decodeText(after, charset) };
     const text = surroundings.before + inner.text + surroundings.after;
-    const alone = before.trim() === "" && after.trim() === "";
+    const coversAllText = before.trim() === "" && after.trim() === "";
     // Leading empty lines are enough to push the decrypted text out of sight.
-    const isWholeMessage = alone && before === "";
+    const isWholeMessage = coversAllText && before === "";
     return {
       raw: joinMessage(outerHeaders, textEntity(text)),
-      signature: alone ? inner.signature : rejectPartlySigned(inner.signature),
+      signature: coversAllText ? inner.signature : rejectPartlySigned(inner.signature),
       encrypted,
       error: null,
       inline: true,

@@ -45,7 +45,7 @@ export interface ParsedPgpKey {
 
 /** From armoured text or raw packets; only the first key is read. */
 export async function keyInfo(key: string | Uint8Array): Promise<PgpKeyInfo> {
-  return describe(
+  return toKeyInfo(
     await (typeof key === "string" ? readKey({ armoredKey: key }) : readKey({ binaryKey: key })),
   );
 }
@@ -54,13 +54,15 @@ export async function keyInfo(key: string | Uint8Array): Promise<PgpKeyInfo> {
  * Merges two copies of a key, with everything that its owner signed in either: further addresses, later
  * expiries and revocations. The second copy may come from anybody, so nothing else in it counts.
  */
-export async function mergeKeys(known: string, copy: string): Promise<PgpKeyInfo> {
-  const [stored, other] = await Promise.all([known, copy].map((armoredKey) => readKey({ armoredKey })));
-  return describe(await stored!.toPublic().update(await withOwnSignaturesOnly(other!.toPublic())));
+export async function mergeKeys(storedArmored: string, receivedArmored: string): Promise<PgpKeyInfo> {
+  const [stored, received] = await Promise.all(
+    [storedArmored, receivedArmored].map((armoredKey) => readKey({ armoredKey })),
+  );
+  return toKeyInfo(await stored!.toPublic().update(await withOwnSignaturesOnly(received!.toPublic())));
 }
 
 async function withOwnSignaturesOnly(key: PublicKey): Promise<PublicKey> {
-  const only = async (signatures: SignaturePacket[], type: enums.signature, signed: object) => {
+  const keepValid = async (signatures: SignaturePacket[], type: enums.signature, signed: object) => {
     const checked = signatures.map((signature) =>
       signature.verify(key.keyPacket, type, signed).then(
         () => [signature],
@@ -72,12 +74,16 @@ async function withOwnSignaturesOnly(key: PublicKey): Promise<PublicKey> {
   for (const user of key.users) {
     const { userID, userAttribute } = user;
     const signed = { userID, userAttribute, key: key.keyPacket };
-    user.selfCertifications = await only(user.selfCertifications, enums.signature.certGeneric, signed);
+    user.selfCertifications = await keepValid(user.selfCertifications, enums.signature.certGeneric, signed);
     user.otherCertifications = [];
   }
   for (const subkey of key.subkeys) {
     const signed = { key: key.keyPacket, bind: subkey.keyPacket };
-    subkey.bindingSignatures = await only(subkey.bindingSignatures, enums.signature.subkeyBinding, signed);
+    subkey.bindingSignatures = await keepValid(
+      subkey.bindingSignatures,
+      enums.signature.subkeyBinding,
+      signed,
+    );
   }
   key.users = key.users.filter((user) => user.selfCertifications.length > 0);
   key.subkeys = key.subkeys.filter((subkey) => subkey.bindingSignatures.length > 0);
@@ -91,7 +97,7 @@ export async function readKeys(text: string): Promise<ParsedPgpKey[]> {
     /-----BEGIN PGP (\w+) KEY BLOCK-----.*?-----END PGP \1 KEY BLOCK-----/gs,
   ) ?? []) {
     for (const key of await readKeysOfBlock({ armoredKeys })) {
-      read.push({ info: await describe(key), privateArmored: key.isPrivate() ? key.armor() : null });
+      read.push({ info: await toKeyInfo(key), privateArmored: key.isPrivate() ? key.armor() : null });
     }
   }
   return read;
@@ -162,8 +168,8 @@ export function userIdsOf(key: Key): PgpUserId[] {
 
 /** Some keys only sign, and the encryption subkey can expire before the rest. */
 export async function canEncrypt(publicArmored: string): Promise<boolean> {
-  const part = readKey({ armoredKey: publicArmored }).then((key) => key.getEncryptionKey());
-  return part.then(
+  const encryptionKey = readKey({ armoredKey: publicArmored }).then((key) => key.getEncryptionKey());
+  return encryptionKey.then(
     () => true,
     () => false,
   );
@@ -176,7 +182,7 @@ async function expiryOf(key: Key): Promise<Date | null> {
   return expires instanceof Date ? expires : null;
 }
 
-async function describe(key: Key): Promise<PgpKeyInfo> {
+async function toKeyInfo(key: Key): Promise<PgpKeyInfo> {
   return {
     fingerprint: key.getFingerprint().toLowerCase(),
     keyId: key.getKeyID().toHex().toLowerCase(),

@@ -34,8 +34,8 @@ export function readPkcs12(bytes: Uint8Array, password: string): Pkcs12Bundle {
   if (!key) throw new Refusal("no-private-key");
   const keyPem = forge.pki.privateKeyInfoToPem(forge.pki.wrapRsaPrivateKey(forge.pki.privateKeyToAsn1(key)));
   const certificates = bags(file, forge.pki.oids.certBag).flatMap(certificateOf);
-  const own = createPrivateKey(keyPem);
-  const leaf = certificates.find((certificate) => certificate.checkPrivateKey(own)) ?? certificates[0];
+  const privateKey = createPrivateKey(keyPem);
+  const leaf = certificates.find((certificate) => certificate.checkPrivateKey(privateKey)) ?? certificates[0];
   if (!leaf) throw new Refusal("no-certificate");
   return {
     keyPem,

@@ -14,5 +14,5 @@ export function quotableBody(body: MessageBody, placeholder: string): MessageBod
 }
 
 /** Earlier versions didn't store what surrounds a decrypted block, so nothing of such a message can be quoted. */
-export const lacksSurroundings = (security: SecurityOutcome | null | undefined): boolean =>
+export const needsReread = (security: SecurityOutcome | null | undefined): boolean =>
   Boolean(security?.inline && security.decrypted && security.surroundings === undefined);

@@ -123,7 +123,7 @@ export class SecurityService {
     const email = identityEmail.toLowerCase();
     const { info, privateArmored } = await this.crypto.generatePgpKey({ name, email, passphrase });
     this.secrets.setJson(this.keyring.pgpRef(info.fingerprint), { privateArmored, passphrase });
-    const key = await this.pgpKeys.storeConfirmed(info, {
+    const key = await this.pgpKeys.storeConfirmedKey(info, {
       hasPrivate: true,
       trust: "own",
       source: "generate",
@@ -141,10 +141,10 @@ export class SecurityService {
 
   /** Each key counts only for the addresses that are beyond doubt; `confirmPgp` adds others. */
   async importPgp(armored: string, passphrase: string | null): Promise<ImportedPgpKey[]> {
-    const read = await this.crypto.readPgpKeys(armored);
-    if (read.length === 0) throw new Refusal("no-keys");
+    const parsedKeys = await this.crypto.readPgpKeys(armored);
+    if (parsedKeys.length === 0) throw new Refusal("no-keys");
     const imported: ImportedPgpKey[] = [];
-    for (const key of read) imported.push(await this.importKey(key, passphrase));
+    for (const key of parsedKeys) imported.push(await this.importKey(key, passphrase));
     this.onChange();
     return imported;
   }
@@ -155,7 +155,7 @@ export class SecurityService {
     if (!stored) return;
     const info = await this.crypto.pgpKeyInfo(stored.publicArmored);
     const confirmed = namedAddresses(info.userIds).filter((email) => emails.includes(email));
-    await this.pgpKeys.storeConfirmed(info, { trust: "trusted", source: "import", emails: confirmed });
+    await this.pgpKeys.storeConfirmedKey(info, { trust: "trusted", source: "import", emails: confirmed });
     this.onChange();
   }
 
@@ -199,7 +199,7 @@ export class SecurityService {
   async importCandidate({ email, source, fingerprint, publicArmored }: PgpLookupCandidate): Promise<PgpKey> {
     const info = await this.crypto.pgpKeyInfo(publicArmored);
     if (info.fingerprint !== fingerprint) throw new Refusal("fingerprint-mismatch");
-    const key = await this.pgpKeys.storeConfirmed(info, { trust: "lookup", source, emails: [email] });
+    const key = await this.pgpKeys.storeConfirmedKey(info, { trust: "lookup", source, emails: [email] });
     this.onChange();
     return key;
   }
@@ -234,15 +234,17 @@ export class SecurityService {
     if (hasPrivate && !(await this.crypto.checkPgpPassphrase(privateArmored, passphrase))) {
       throw new Refusal("bad-passphrase");
     }
-    const own = hasPrivate ? identityAddresses(this.db) : [];
-    const undecided = this.pgpKeys.unconfirmedAddresses(info).filter((email) => !own.includes(email));
+    const ownAddresses = hasPrivate ? identityAddresses(this.db) : [];
+    const undecided = this.pgpKeys
+      .unconfirmedAddresses(info)
+      .filter((email) => !ownAddresses.includes(email));
     const emails = namedAddresses(info.userIds).filter((email) => !undecided.includes(email));
     const trust = hasPrivate ? "own" : "trusted";
     if (hasPrivate) {
       this.secrets.setJson(this.keyring.pgpRef(info.fingerprint), { privateArmored, passphrase });
     }
-    const key = await this.pgpKeys.storeConfirmed(info, { hasPrivate, trust, source: "import", emails });
-    const addresses = emails.filter((email) => own.includes(email));
+    const key = await this.pgpKeys.storeConfirmedKey(info, { hasPrivate, trust, source: "import", emails });
+    const addresses = emails.filter((email) => ownAddresses.includes(email));
     for (const [at, email] of addresses.entries()) {
       // The key's first address always switches to it; the others keep any key that they already have.
       if (at === 0 || !this.keyring.identityFor(email).pgpFp)

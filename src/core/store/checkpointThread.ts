@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import Database from "better-sqlite3-multiple-ciphers";
-import { serveWork } from "../workerThreads/serveWork";
+import { exposeToMainThread } from "../workerThreads/exposeToMainThread";
 import { FREE, RUNNING, type WriteAheadLog } from "./checkpointState";
 
 const BURST_MS = 200;
@@ -39,4 +39,4 @@ const work = {
 
 export type CheckpointWork = typeof work;
 
-serveWork(work);
+exposeToMainThread(work);

@@ -22,7 +22,7 @@ export function openConnection(path: string, options: StoreOptions = {}): Connec
     throw new Error("MailDb: key must be 64 hex characters (32 bytes)");
   }
   const onDisk = key !== undefined && path !== ":memory:" && existsSync(path);
-  const encryptedNow = onDisk && encryptInPlace(path, key);
+  const wasJustEncrypted = onDisk && encryptInPlace(path, key);
   const connection = new Database(path);
   try {
     if (key !== undefined) applyKey(connection, key);
@@ -38,7 +38,7 @@ export function openConnection(path: string, options: StoreOptions = {}): Connec
     connection.pragma("cache_size = -262144");
     migrate(connection);
     // The plaintext copy can be deleted once a later start has opened the encrypted file.
-    if (onDisk && !encryptedNow) rmSync(plainBackupPath(path), { force: true });
+    if (onDisk && !wasJustEncrypted) rmSync(plainBackupPath(path), { force: true });
     return connection;
   } catch (error) {
     connection.close();
@@ -46,10 +46,10 @@ export function openConnection(path: string, options: StoreOptions = {}): Connec
   }
 }
 
-function explainError(error: unknown, keyed: boolean): unknown {
+function explainError(error: unknown, hasKey: boolean): unknown {
   if (!(error instanceof Error) || !/not a database/i.test(error.message)) return error;
   return new Error(
-    keyed
+    hasKey
       ? "MailDb: the database is encrypted and the key does not open it"
       : "MailDb: the database is encrypted and no key was given",
   );
@@ -57,12 +57,12 @@ function explainError(error: unknown, keyed: boolean): unknown {
 
 function migrate(connection: Connection): void {
   const version = Number(connection.pragma("user_version", { simple: true }));
-  for (let done = version; done < MIGRATIONS.length; done++) {
-    const script = MIGRATIONS[done];
+  for (let index = version; index < MIGRATIONS.length; index++) {
+    const script = MIGRATIONS[index];
     if (!script) continue;
     connection.transaction(() => {
       connection.exec(script);
-      connection.pragma(`user_version = ${done + 1}`);
+      connection.pragma(`user_version = ${index + 1}`);
     })();
   }
   connection.exec(OTHER_TABLES);

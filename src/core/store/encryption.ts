@@ -45,33 +45,33 @@ export function encryptInPlace(path: string, key: string): boolean {
     plain.close();
   }
 
-  const encrypted = `${path}.encrypting`;
-  removeDatabase(encrypted);
-  copyFileSync(path, encrypted);
-  const copy = new Database(encrypted);
+  const encryptedPath = `${path}.encrypting`;
+  removeDatabase(encryptedPath);
+  copyFileSync(path, encryptedPath);
+  const copy = new Database(encryptedPath);
   try {
     for (const pragma of CIPHER) copy.pragma(pragma);
     copy.pragma(`rekey = "x'${key}'"`);
   } finally {
     copy.close();
   }
-  if (isPlaintextSqlite(encrypted)) {
-    removeDatabase(encrypted);
+  if (isPlaintextSqlite(encryptedPath)) {
+    removeDatabase(encryptedPath);
     throw new Error("MailDb: encrypting the database in place failed");
   }
-  const check = new Database(encrypted);
+  const check = new Database(encryptedPath);
   try {
     applyKey(check, key);
     check.pragma("user_version");
   } finally {
     check.close();
   }
-  flushFile(encrypted);
+  flushFile(encryptedPath);
 
   rmSync(plainBackupPath(path), { force: true });
   copyFileSync(path, plainBackupPath(path));
   flushFile(plainBackupPath(path));
-  renameWithRetry(encrypted, path);
+  renameWithRetry(encryptedPath, path);
   flushFolderOf(path);
   return true;
 }

@@ -9,7 +9,7 @@ import type { Store } from "./store";
 
 /** About how many messages have their entries in the small table. */
 const MAIL_IN_SMALL_TABLE = 10_000;
-const HASHES = 2 ** 31;
+const HASH_COUNT = 2 ** 31;
 
 type Column = "message_id" | "thread_id";
 const KINDS: Record<Column, number> = { message_id: 0, thread_id: 1 };
@@ -62,10 +62,10 @@ export function identifierCondition(
   row = "messages",
   newest?: number,
 ): string {
-  const found = `WHERE hash = identifier_hash(${value}) AND kind = ${KINDS[column]}`;
-  const last = newest === undefined ? "" : `ORDER BY message DESC LIMIT ${newest}`;
-  return `${row}.rowid IN (SELECT message FROM (SELECT message FROM message_identifiers ${found} ${last})
-    UNION ALL SELECT message FROM (SELECT message FROM new_message_identifiers ${found} ${last}))
+  const whereIdentifier = `WHERE hash = identifier_hash(${value}) AND kind = ${KINDS[column]}`;
+  const limit = newest === undefined ? "" : `ORDER BY message DESC LIMIT ${newest}`;
+  return `${row}.rowid IN (SELECT message FROM (SELECT message FROM message_identifiers ${whereIdentifier} ${limit})
+    UNION ALL SELECT message FROM (SELECT message FROM new_message_identifiers ${whereIdentifier} ${limit}))
     AND ${row}.${column} = ${value}`;
 }
 
@@ -83,7 +83,7 @@ export function addIdentifiers(
 export function mergeNewIdentifiers(store: Store, stored: number): void {
   const parts = Math.ceil(MAIL_IN_SMALL_TABLE / stored);
   const part = Math.floor(Math.random() * parts);
-  const range = [Math.floor((part * HASHES) / parts), Math.floor(((part + 1) * HASHES) / parts)];
+  const range = [Math.floor((part * HASH_COUNT) / parts), Math.floor(((part + 1) * HASH_COUNT) / parts)];
   const inRange = "FROM new_message_identifiers WHERE hash >= ? AND hash < ?";
   store.stmt(`INSERT OR IGNORE INTO message_identifiers SELECT * ${inRange}`).run(...range);
   store.stmt(`DELETE ${inRange}`).run(...range);

@@ -10,7 +10,7 @@ import type { Prepare } from "./statements";
  * counted.
  */
 
-const change = (sign: "+" | "-", row: "OLD" | "NEW") => `
+const updateSql = (sign: "+" | "-", row: "OLD" | "NEW") => `
   UPDATE message_counts SET total = total ${sign} 1, unread = unread ${sign} (${row}.seen = 0)
   WHERE folder_id = ${row}.folder_id AND ${row}.deleted = 0;`;
 
@@ -26,10 +26,10 @@ const CREATE = `
   CREATE TRIGGER count_folder AFTER INSERT ON folders BEGIN
     INSERT INTO message_counts (folder_id) VALUES (NEW.id);
   END;
-  CREATE TRIGGER count_gone_message AFTER DELETE ON messages BEGIN ${change("-", "OLD")} END;
+  CREATE TRIGGER count_gone_message AFTER DELETE ON messages BEGIN ${updateSql("-", "OLD")} END;
   CREATE TRIGGER count_changed_message AFTER UPDATE OF folder_id, seen, deleted ON messages
   WHEN OLD.folder_id <> NEW.folder_id OR OLD.seen <> NEW.seen OR OLD.deleted <> NEW.deleted BEGIN
-    ${change("-", "OLD")} ${change("+", "NEW")}
+    ${updateSql("-", "OLD")} ${updateSql("+", "NEW")}
   END;
 `;
 
@@ -41,10 +41,10 @@ export function ensureMessageCounts(connection: Connection): void {
   connection.exec("DROP TRIGGER IF EXISTS count_new_message");
 }
 
-type Counted = Pick<MessageSummary, "folderId" | "flags">;
+type CountedMessage = Pick<MessageSummary, "folderId" | "flags">;
 
 /** Call in the transaction that inserts the messages. */
-export function addToMessageCounts(stmt: Prepare, messages: readonly Counted[]): void {
+export function addToMessageCounts(stmt: Prepare, messages: readonly CountedMessage[]): void {
   const shown = messages.filter(({ flags }) => !flags.deleted);
   for (const [folderId, mail] of groupBy(shown, (message) => message.folderId)) {
     const unread = mail.filter(({ flags }) => !flags.seen).length;

@@ -16,7 +16,7 @@ export interface OrderedTable<T> {
   /** Decides between records that share a position. */
   tieBreaker: string;
   /** Columns that keep the value of the first save. */
-  fixed?: readonly string[];
+  writeOnceColumns?: readonly string[];
 }
 
 /** Records that the user puts in order, such as rules. */
@@ -44,10 +44,10 @@ export class OrderedRows<T extends OrderedRecord> {
   }
 
   save(record: T): void {
-    const { name, toRow, fixed = [] } = this.table;
+    const { name, toRow, writeOnceColumns = [] } = this.table;
     const row = toRow(record);
     const columns = Object.keys(row);
-    const changing = columns.filter((column) => column !== "id" && !fixed.includes(column));
+    const changing = columns.filter((column) => column !== "id" && !writeOnceColumns.includes(column));
     this.store
       .stmt(
         `INSERT INTO ${name} (${columns}) VALUES (${columns.map((column) => `@${column}`)})

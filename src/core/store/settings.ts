@@ -6,9 +6,9 @@ import type { Store } from "./store";
 
 const SETTINGS_KEY = "app";
 
-type Loose = Record<string, unknown>;
+type UnknownRecord = Record<string, unknown>;
 
-const isRecord = (value: unknown): value is Loose =>
+const isRecord = (value: unknown): value is UnknownRecord =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 
 const withDefaults = <T extends object>(defaults: T, stored: unknown): T => ({
@@ -29,13 +29,13 @@ export function getSettings(store: Store): AppSettings {
     plugins: withDefaults(defaults.plugins, stored.plugins),
     inbox: withDefaults(defaults.inbox, stored.inbox),
     compose: withDefaults(defaults.compose, stored.compose),
-    ai: aiPreferences(stored.ai),
+    ai: aiSettings(stored.ai),
   };
 }
 
 /** A sub-record in the patch replaces the whole sub-record. */
 export function setSettings(store: Store, patch: Partial<AppSettings>): AppSettings {
-  const merged = migrateThemeSettings({ ...getSettings(store), ...patch } as unknown as Loose);
+  const merged = migrateThemeSettings({ ...getSettings(store), ...patch } as unknown as UnknownRecord);
   merged.glassTransparency = clampTransparency(merged.glassTransparency);
   setKv(store, SETTINGS_KEY, merged);
   return merged as unknown as AppSettings;
@@ -60,21 +60,21 @@ export function deleteKv(store: Store, key: string): void {
   store.stmt("DELETE FROM settings WHERE key = ?").run(key);
 }
 
-function aiPreferences(stored: unknown): AppSettings["ai"] {
+function aiSettings(stored: unknown): AppSettings["ai"] {
   const defaults = DEFAULT_SETTINGS.ai;
   const ai = withDefaults(defaults, stored);
   // The name of the gateway mode in earlier versions.
   if ((ai.mode as string) === "zm47") ai.mode = "nuvelo";
   return {
     ...ai,
-    byok: keySettings(isRecord(stored) ? stored.byok : undefined),
+    byok: ownKeySettings(isRecord(stored) ? stored.byok : undefined),
     local: withDefaults(defaults.local, ai.local),
     index: withDefaults(defaults.index, ai.index),
     features: withDefaults(defaults.features, ai.features),
   };
 }
 
-function keySettings(stored: unknown): AppSettings["ai"]["byok"] {
+function ownKeySettings(stored: unknown): AppSettings["ai"]["byok"] {
   const merged = withDefaults(DEFAULT_SETTINGS.ai.byok, stored);
   if (!isRecord(stored) || "fallbackToNuvelo" in stored) return merged;
   const { fallbackToZm47, ...rest } = merged as typeof merged & { fallbackToZm47?: unknown };
@@ -82,7 +82,7 @@ function keySettings(stored: unknown): AppSettings["ai"]["byok"] {
 }
 
 /** Glass was once a theme of its own. */
-function migrateThemeSettings(settings: Loose): Loose {
+function migrateThemeSettings(settings: UnknownRecord): UnknownRecord {
   const glassy = { "glassy-white": "light", "glassy-ash": "dark" }[String(settings.theme)];
   if (glassy) {
     const glassTransparency = clampTransparency(settings.glassTransparency);
@@ -92,7 +92,7 @@ function migrateThemeSettings(settings: Loose): Loose {
   return known ? settings : { ...settings, theme: "system" };
 }
 
-function migrateHostSettings(settings: Loose): Loose {
+function migrateHostSettings(settings: UnknownRecord): UnknownRecord {
   const migrated = { ...settings };
   if (isLegacyUrl("tracking", String(settings.trackingServiceUrl ?? ""))) {
     migrated.trackingServiceUrl = HOSTS.tracking;

@@ -33,7 +33,7 @@ interface StartupOptions<Db> {
   secrets: SecretStore;
   open: (key: string) => Db;
   isPlaintext: (path: string) => boolean;
-  newKey?: () => string;
+  createKey?: () => string;
   now?: () => Date;
 }
 
@@ -51,13 +51,13 @@ interface OpenedDb<Db> {
 export function prepareMailDb<Db>(options: StartupOptions<Db>): OpenedDb<Db> {
   const { path, secrets, open } = options;
   const stamp = stampOf(options.now?.() ?? new Date());
-  const aside = `unreadable-${stamp}`;
-  const stored = secrets.read(DB_KEY_REF);
+  const quarantineTag = `unreadable-${stamp}`;
+  const storedKey = secrets.read(DB_KEY_REF);
   const file = inspectDbFile(path, options.isPlaintext);
 
   const openWithNewKey = (): { db: Db; key: string } => {
-    secrets.quarantine(DB_KEY_REF, aside);
-    const key = options.newKey?.() ?? randomBytes(32).toString("hex");
+    secrets.quarantine(DB_KEY_REF, quarantineTag);
+    const key = options.createKey?.() ?? randomBytes(32).toString("hex");
     secrets.setVerified(DB_KEY_REF, key);
     return { db: open(key), key };
   };
@@ -67,9 +67,9 @@ export function prepareMailDb<Db>(options: StartupOptions<Db>): OpenedDb<Db> {
   };
   const canStartOver = () => shouldResetUnreadableDb(secrets.count("account:"), file);
 
-  if (stored.state === "ok" && HEX_KEY.test(stored.value)) {
+  if (storedKey.state === "ok" && HEX_KEY.test(storedKey.value)) {
     try {
-      return { db: open(stored.value), key: stored.value, recovered: null };
+      return { db: open(storedKey.value), key: storedKey.value, recovered: null };
     } catch (error) {
       const message = errorText(error);
       if (!isUnreadableDbError(message)) throw new DbStartupError("other", message);
@@ -79,12 +79,12 @@ export function prepareMailDb<Db>(options: StartupOptions<Db>): OpenedDb<Db> {
   }
   if (file.bytes === 0 || !file.exists || file.plaintext) return { ...openWithNewKey(), recovered: null };
   if (canStartOver()) return startOver();
-  if (stored.state === "unreadable" && stored.isKeyringLocked) {
+  if (storedKey.state === "unreadable" && storedKey.isKeyringLocked) {
     throw new DbStartupError("key-closed", "the keyring with the key for the mail cache does not answer");
   }
   throw new DbStartupError(
     "key-lost",
-    stored.state === "missing"
+    storedKey.state === "missing"
       ? "the encryption key for the mail cache is missing"
       : "the encryption key for the mail cache can no longer be read",
   );

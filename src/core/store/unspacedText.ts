@@ -2,7 +2,7 @@
 const LETTER = "[\\u0e01-\\u0eff\\u1000-\\u109f\\u1780-\\u17ff\\u3005-\\u3007\\u3041-\\u30ff\\u3400-\\u9fff]";
 /** The segmenter gets slower per letter as a text grows, so it is given small pieces. */
 const PIECES = new RegExp(`${LETTER}{1,200}`, "g");
-const UNFINISHED = new RegExp(`${LETTER}{1,12}$`);
+const UNFINISHED_WORD = new RegExp(`${LETTER}{1,12}$`);
 /** Text beyond this limit is found only by the start of each phrase: segmenting more would block the program. */
 const LETTERS_MAX = 20_000;
 
@@ -10,20 +10,20 @@ const segmenter = new Intl.Segmenter("en", { granularity: "word" });
 
 /** Prepares text for the full-text index, which treats everything between two spaces as one word. */
 export function toIndexText(text: string): string {
-  let spaced = 0;
+  let letterCount = 0;
   return text.replace(PIECES, (piece) => {
-    if (spaced > LETTERS_MAX) return piece;
-    spaced += piece.length;
-    return signsAsLetters(withBlanks(piece));
+    if (letterCount > LETTERS_MAX) return piece;
+    letterCount += piece.length;
+    return signsAsLetters(separateWords(piece));
   });
 }
 
 /** Puts spaces between the words of a short text, such as a question, and changes nothing else. */
-export const insertSpaces = (text: string): string => text.replace(PIECES, withBlanks);
+export const insertSpaces = (text: string): string => text.replace(PIECES, separateWords);
 
-export const endsInUnspacedScript = (word: string): boolean => UNFINISHED.test(word);
+export const endsInUnspacedScript = (word: string): boolean => UNFINISHED_WORD.test(word);
 
-function withBlanks(piece: string): string {
+function separateWords(piece: string): string {
   const words = Array.from(segmenter.segment(piece.normalize("NFC")), ({ segment }) => segment);
   return ` ${words.join(" ")} `;
 }
@@ -39,7 +39,7 @@ export function prefixTerm(word: string): string {
   // In mail that was indexed without splitting words, every sign ends a word.
   const terms = [/\p{M}$/u.test(word) ? `"${word}"` : `"${word}"*`, `"${spaced}"*`];
   // An unfinished word is often split into other words, so the last word may begin at any letter.
-  const ending = UNFINISHED.exec(word)?.[0] ?? "";
+  const ending = UNFINISHED_WORD.exec(word)?.[0] ?? "";
   for (let start = word.length - ending.length; start < word.length; start++) {
     terms.push(`"${toIndexText(word.slice(0, start))} ${signsAsLetters(word.slice(start))}"*`);
   }

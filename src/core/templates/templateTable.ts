@@ -2,7 +2,7 @@ import type { Template } from "../../common/records/templates";
 import type { OrderedTable } from "../store/orderedRows";
 import { bool, boolToInt, nullableStr, num, str } from "../store/rows";
 
-export const TEMPLATES: OrderedTable<Template> = {
+export const TEMPLATE_TABLE: OrderedTable<Template> = {
   name: "templates",
   tieBreaker: "updated_at",
   toRecord: (row) => ({

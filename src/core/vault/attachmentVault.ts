@@ -21,8 +21,8 @@ export class AttachmentVault {
   private readonly readPolicy: ReadPolicy;
   private readonly writeKey: Buffer;
   private readonly materialized = new Map<string, string>();
-  private readonly copying = new Map<string, Promise<string>>();
-  private readonly encrypting = new Map<string, Promise<void>>();
+  private readonly runningCopies = new Map<string, Promise<string>>();
+  private readonly runningEncryptions = new Map<string, Promise<void>>();
 
   /** `remap` turns a stored path into the file's current one. `writeSalt` is set only in tests. */
   constructor(
@@ -74,12 +74,12 @@ export class AttachmentVault {
   async materialize(attachmentId: string, storedPath: string, filename: string): Promise<string> {
     const known = this.materialized.get(attachmentId);
     if (known && existsSync(known)) return known;
-    let copying = this.copying.get(attachmentId);
+    let copying = this.runningCopies.get(attachmentId);
     if (!copying) {
       copying = this.copyOut(attachmentId, this.remap(storedPath), filename).finally(() =>
-        this.copying.delete(attachmentId),
+        this.runningCopies.delete(attachmentId),
       );
-      this.copying.set(attachmentId, copying);
+      this.runningCopies.set(attachmentId, copying);
     }
     return copying;
   }
@@ -117,10 +117,10 @@ export class AttachmentVault {
 
   private async encrypt(path: string): Promise<void> {
     if (isEncryptedFile(path)) return;
-    let work = this.encrypting.get(path);
+    let work = this.runningEncryptions.get(path);
     if (!work) {
-      work = encryptFileInPlace(this.key, path).finally(() => this.encrypting.delete(path));
-      this.encrypting.set(path, work);
+      work = encryptFileInPlace(this.key, path).finally(() => this.runningEncryptions.delete(path));
+      this.runningEncryptions.set(path, work);
     }
     await work;
   }

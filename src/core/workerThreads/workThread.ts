@@ -28,7 +28,7 @@ interface PendingJob extends Job {
 const JOB_TIMEOUT_MS = 120_000;
 
 /**
- * The functions of a thread that starts with the first call; its script hands them to `serveWork`. A job that
+ * The functions of a thread that starts with the first call; its script hands them to `exposeToMainThread`. A job that
  * kills the thread, or blocks it for too long, fails; the others continue on a new thread.
  */
 export function createThreadProxy<W extends Work>(script: string, timeoutMs = JOB_TIMEOUT_MS): W {

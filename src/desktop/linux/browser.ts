@@ -16,7 +16,7 @@ export interface BrowserOptions {
   url: string;
   size: { width: number; height: number };
   /** The port of the local proxy for all of the browser's requests. Without it, the browser has the network. */
-  proxy?: number;
+  proxyPort?: number;
   debuggingPort?: number;
   spelling?: BrowserSpelling;
 }
@@ -42,7 +42,7 @@ const LAST_OUTPUT_MS = 100;
 
 export function startBrowser(options: BrowserOptions): Browser {
   writePreferences(options.profile);
-  if (options.proxy !== undefined) disableDns(options.profile);
+  if (options.proxyPort !== undefined) disableDns(options.profile);
   if (options.spelling) writeDictionaries(options.profile, options.spelling);
   const child = spawn(options.program, switches(options), {
     env: { ...withUtf8(process.env), BREAKPAD_DUMP_LOCATION: options.crashDumps },
@@ -111,9 +111,9 @@ function switches(options: BrowserOptions): string[] {
     "--disable-renderer-backgrounding",
     "--disable-backgrounding-occluded-windows",
   ];
-  if (options.proxy !== undefined)
+  if (options.proxyPort !== undefined)
     list.push(
-      `--proxy-server=127.0.0.1:${options.proxy}`,
+      `--proxy-server=127.0.0.1:${options.proxyPort}`,
       "--proxy-bypass-list=<-loopback>",
       // WebRTC connections would bypass the proxy.
       "--webrtc-ip-handling-policy=disable_non_proxied_udp",

@@ -13,7 +13,7 @@ export class XClipboard implements Clipboard {
   constructor(private readonly display: Display) {
     this.window = display.x.AllocID();
     display.x.CreateWindow(this.window, display.root, 0, 0, 1, 1);
-    display.onEvent((event) => this.answer(event));
+    display.onEvent((event) => this.onSelectionEvent(event));
   }
 
   write(text: string): void {
@@ -53,7 +53,7 @@ export class XClipboard implements Clipboard {
     });
   }
 
-  private answer(event: XEvent): void {
+  private onSelectionEvent(event: XEvent): void {
     if (event.name === "SelectionClear") this.isOwner = false;
     if (event.name !== "SelectionRequest") return;
     const request = event as SelectionRequest;

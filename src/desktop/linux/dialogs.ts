@@ -19,7 +19,7 @@ type Options = [string, [string, unknown]][];
 
 /** Uses the session's own file dialogs. Falls back to `zenity`, which also shows the message boxes. */
 export class SystemDialogs implements Dialogs {
-  private readonly openDialogs = new Set<ChildProcess>();
+  private readonly dialogProcesses = new Set<ChildProcess>();
 
   constructor(
     private readonly bus: DBus,
@@ -27,11 +27,11 @@ export class SystemDialogs implements Dialogs {
     private readonly parentWindow: () => number | null,
   ) {}
 
-  async openFiles({
+  async chooseFiles({
     multiple = false,
     filters = [],
     title = filters[0]?.name ?? "",
-  }: Parameters<Dialogs["openFiles"]>[0] = {}): Promise<string[]> {
+  }: Parameters<Dialogs["chooseFiles"]>[0] = {}): Promise<string[]> {
     const options: Options = [["multiple", ["b", multiple]]];
     const chosen = await this.choosePathsInPortal("OpenFile", title, [...options, ...portalFilters(filters)]);
     if (chosen) return chosen;
@@ -40,18 +40,18 @@ export class SystemDialogs implements Dialogs {
     return (await this.runZenity(args))?.split("\n").filter(Boolean) ?? [];
   }
 
-  async openFolder({ title }: { title: string }): Promise<string | null> {
+  async chooseFolder({ title }: { title: string }): Promise<string | null> {
     const chosen = await this.choosePathsInPortal("OpenFile", title, [["directory", ["b", true]]]);
     if (chosen) return chosen[0] ?? null;
     const path = await this.runZenity(["--file-selection", "--directory", `--title=${title}`]);
     return path?.trimEnd() || null;
   }
 
-  async saveFile({
+  async chooseSavePath({
     name,
     title = name,
     filters = [],
-  }: Parameters<Dialogs["saveFile"]>[0]): Promise<string | null> {
+  }: Parameters<Dialogs["chooseSavePath"]>[0]): Promise<string | null> {
     const folder = defaultSaveFolder();
     const options: Options = [
       ["current_name", ["s", name]],
@@ -69,18 +69,18 @@ export class SystemDialogs implements Dialogs {
     return (await this.runZenity([...args, ...zenityFilters(filters)]))?.trimEnd() || null;
   }
 
-  async error(title: string, text: string): Promise<void> {
+  async showError(title: string, text: string): Promise<void> {
     await this.runZenity(["--error", "--no-markup", `--title=${title}`, `--text=${text}`]);
   }
 
-  async message({ title, message, detail }: Parameters<Dialogs["message"]>[0]): Promise<void> {
+  async showMessage({ title, message, detail }: Parameters<Dialogs["showMessage"]>[0]): Promise<void> {
     const text = detail ? `${message}\n\n${detail}` : message;
     await this.runZenity(["--info", "--no-markup", `--title=${title}`, `--text=${text}`]);
   }
 
   /** Cancels open dialogs. A portal does that automatically when we leave the bus. */
   close(): void {
-    for (const dialog of this.openDialogs) dialog.kill();
+    for (const dialog of this.dialogProcesses) dialog.kill();
   }
 
   /** Null when the session has no such dialog. */
@@ -131,7 +131,7 @@ export class SystemDialogs implements Dialogs {
     if (parent) args.push(`--attach=${parent}`, "--modal");
     return new Promise((resolve, reject) => {
       const dialog = spawn("zenity", args, { stdio: ["ignore", "pipe", "ignore"] });
-      this.openDialogs.add(dialog);
+      this.dialogProcesses.add(dialog);
       // The file chooser of zenity ignores "--attach".
       const stopKeepingInFront = parent && dialog.pid && this.display.keepInFront(dialog.pid, parent);
       let output = "";
@@ -142,7 +142,7 @@ export class SystemDialogs implements Dialogs {
         reject(new CodedError("no-file-dialog", "No dialog can be shown: zenity is not installed")),
       );
       dialog.on("close", (code) => {
-        this.openDialogs.delete(dialog);
+        this.dialogProcesses.delete(dialog);
         if (stopKeepingInFront) stopKeepingInFront();
         resolve(code === 0 ? output : null);
       });

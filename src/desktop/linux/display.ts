@@ -75,7 +75,7 @@ export class Display {
   }
 
   /** Subscribes to one window's events. */
-  watch(window: number): void {
+  subscribeTo(window: number): void {
     const mask = this.x.eventMask;
     this.x.ChangeWindowAttributes(window, { eventMask: mask.StructureNotify! | mask.PropertyChange! });
   }
@@ -131,7 +131,7 @@ export class Display {
     return event.name === "PropertyNotify" && event.atom === this.atoms[name];
   }
 
-  map(window: number): void {
+  mapWindow(window: number): void {
     this.x.MapWindow(window);
   }
 

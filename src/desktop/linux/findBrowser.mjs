@@ -21,7 +21,7 @@ export function findBrowser(path = process.env.PATH) {
  * Returns the path of the first of these programs that exists and passes `fits`.
  * @param {string[]} names
  */
-export function findProgram(names, path = process.env.PATH, fits = (/** @type {string} */ _place) => true) {
+export function findProgram(names, path = process.env.PATH, fits = (/** @type {string} */ _path) => true) {
   const folders = (path ?? "").split(delimiter).filter(Boolean);
   const paths = names.flatMap((name) => folders.map((folder) => join(folder, name)));
   return paths.find((path) => isProgram(path) && fits(path)) ?? null;

@@ -22,7 +22,7 @@ export function findWindow(
 
   const checkOnceMapped = async (id: number) => {
     if (isOver) return;
-    display.watch(id);
+    display.subscribeTo(id);
     if (await display.isMapped(id)) await check(id);
   };
 

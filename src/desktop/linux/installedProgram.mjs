@@ -7,65 +7,66 @@ import { nodeOf } from "./ownNode.mjs";
 
 /**
  * The folder where an update is installed. The program's original folder is never changed.
- * @param {string} id
+ * @param {string} programId
  */
-export const installedProgram = (id) =>
-  join(process.env.XDG_DATA_HOME || join(homedir(), ".local", "share"), id, "program");
+export const installedProgram = (programId) =>
+  join(process.env.XDG_DATA_HOME || join(homedir(), ".local", "share"), programId, "program");
 
 /**
  * The version before the update, kept until the update has shown its window. Empty if that version ran from the
  * program's original folder.
- * @param {string} id
+ * @param {string} programId
  */
-export const previousProgram = (id) => `${installedProgram(id)}.old`;
+export const previousProgram = (programId) => `${installedProgram(programId)}.old`;
 
 /**
  * The file that names the update that never showed its window.
- * @param {string} id
+ * @param {string} programId
  */
-export const failedUpdate = (id) => `${installedProgram(id)}.failed`;
+export const failedUpdateFile = (programId) => `${installedProgram(programId)}.failed`;
 
 /**
  * Where versions are moved before they are deleted. Deleting is slow, and a power cut in the middle would leave half a
  * version to start.
- * @param {string} id
+ * @param {string} programId
  */
-const discardedPrograms = (id) => `${previousProgram(id)}.gone`;
+const discardedPrograms = (programId) => `${previousProgram(programId)}.gone`;
 
 /**
- * Moves a version out of the way. `deleteDiscarded` deletes it.
- * @param {string} id
+ * Moves a version out of the way. `deleteDiscardedPrograms` deletes it.
+ * @param {string} programId
  * @param {string} folder
  */
-export function discard(id, folder) {
-  const discarded = discardedPrograms(id);
+export function discard(programId, folder) {
+  const discarded = discardedPrograms(programId);
   mkdirSync(discarded, { recursive: true });
   renameSync(folder, join(discarded, String(Date.now())));
 }
 
-/** @param {string} id */
-export const deleteDiscarded = (id) => rm(discardedPrograms(id), { recursive: true, force: true });
+/** @param {string} programId */
+export const deleteDiscardedPrograms = (programId) =>
+  rm(discardedPrograms(programId), { recursive: true, force: true });
 
 /**
  * Goes back to the previous version after a failed start. False if the update has shown its window before: then the
  * previous version is gone.
- * @param {string} id
+ * @param {string} programId
  */
-export function rollBackUpdate(id) {
-  const [installed, previous] = [installedProgram(id), previousProgram(id)];
+export function rollBackUpdate(programId) {
+  const [installed, previous] = [installedProgram(programId), previousProgram(programId)];
   if (!existsSync(previous)) return false;
-  writeFileSync(failedUpdate(id), fullVersionOf(installed));
-  discard(id, installed);
+  writeFileSync(failedUpdateFile(programId), fullVersionOf(installed));
+  discard(programId, installed);
   renameSync(previous, installed);
   return true;
 }
 
 /**
  * Whether the program in `folder` is the installed update rather than a checkout of the source.
- * @param {string} id
+ * @param {string} programId
  * @param {string} folder
  */
-export const isInstalled = (id, folder) => isSameFolder(installedProgram(id), folder);
+export const isInstalled = (programId, folder) => isSameFolder(installedProgram(programId), folder);
 
 /**
  * @param {string} a
@@ -76,11 +77,11 @@ const isSameFolder = (a, b) => existsSync(a) && realpathSync(a) === realpathSync
 /**
  * The folder of the installed update, if it is newer than the program in `folder`. An update without its own Node is
  * skipped, since it was compiled for whichever Node the system had at the time.
- * @param {string} id
+ * @param {string} programId
  * @param {string} folder
  */
-export function newerProgram(id, folder) {
-  const installed = installedProgram(id);
+export function newerProgram(programId, folder) {
+  const installed = installedProgram(programId);
   if (!existsSync(nodeOf(installed))) return null;
   const [there, here] = [versionOf(installed), versionOf(folder)];
   return there.localeCompare(here, "en", { numeric: true }) > 0 ? installed : null;
@@ -89,11 +90,11 @@ export function newerProgram(id, folder) {
 /**
  * Stores the checkout's folder in an environment variable, which every version that is started from here inherits. Does
  * nothing if `folder` is itself an update.
- * @param {string} id
+ * @param {string} programId
  * @param {string} folder
  */
-export function rememberCheckout(id, folder) {
-  const isUpdate = isInstalled(id, folder) || isSameFolder(previousProgram(id), folder);
+export function rememberCheckout(programId, folder) {
+  const isUpdate = isInstalled(programId, folder) || isSameFolder(previousProgram(programId), folder);
   if (!isUpdate) process.env.NUVELOMAIL_CHECKOUT ??= folder;
 }
 

@@ -8,9 +8,9 @@ import { text } from "node:stream/consumers";
 import { promisify } from "node:util";
 import type { Installer } from "../desktop";
 import {
-  deleteDiscarded,
+  deleteDiscardedPrograms,
   discard,
-  failedUpdate,
+  failedUpdateFile,
   fullVersionOf,
   installedProgram,
   previousProgram,
@@ -33,10 +33,10 @@ export class SourceInstaller implements Installer {
   private readonly failedUpdateFile: string;
   private readonly staged: string;
 
-  constructor(private readonly id: string) {
-    this.program = installedProgram(id);
-    this.previous = previousProgram(id);
-    this.failedUpdateFile = failedUpdate(id);
+  constructor(private readonly programId: string) {
+    this.program = installedProgram(programId);
+    this.previous = previousProgram(programId);
+    this.failedUpdateFile = failedUpdateFile(programId);
     this.staged = `${this.program}.next`;
   }
 
@@ -67,7 +67,7 @@ export class SourceInstaller implements Installer {
   install(version: string): boolean {
     const { program, previous, staged } = this;
     if (!this.isReady(version)) return false;
-    if (existsSync(previous)) discard(this.id, previous);
+    if (existsSync(previous)) discard(this.programId, previous);
     if (existsSync(program)) renameSync(program, previous);
     else mkdirSync(previous);
     renameSync(staged, program);
@@ -93,8 +93,8 @@ export class SourceInstaller implements Installer {
   /** Deletes the previous version, which is no longer needed for a rollback. */
   async confirmStarted(version: string): Promise<void> {
     if (fullVersionOf(this.program) !== version) return;
-    if (existsSync(this.previous)) discard(this.id, this.previous);
-    await deleteDiscarded(this.id);
+    if (existsSync(this.previous)) discard(this.programId, this.previous);
+    await deleteDiscardedPrograms(this.programId);
   }
 
   /** The build moves its output into place in one step, at the very end. */

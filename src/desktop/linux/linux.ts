@@ -60,10 +60,10 @@ export async function openLinuxDesktop(
     // A policy on this machine can send the browser past our page server. The core then answers here instead.
     if (request.url.startsWith(`${PAGE_ORIGIN}/`))
       return pageServer.isBypassed ? pageServer.takeResponse(request.url) : "load";
-    const found = await options.handleRequest?.(request);
-    if (!found) return options.fetchRemote ? fetchPicture(request, options.fetchRemote) : null;
-    const isLarge = found.body.length > PIPED_BYTES_MAX;
-    return isLarge && !pageServer.isBypassed ? { loadFrom: pageServer.serveOnce(found) } : found;
+    const response = await options.handleRequest?.(request);
+    if (!response) return options.fetchRemote ? fetchPicture(request, options.fetchRemote) : null;
+    const isLarge = response.body.length > PIPED_BYTES_MAX;
+    return isLarge && !pageServer.isBypassed ? { loadFrom: pageServer.serveOnce(response) } : response;
   };
   const words = personalDictionary(ownWordsFile(options));
   const spelling = new SpellChecker(options.spellingThread, words);
@@ -81,7 +81,8 @@ export async function openLinuxDesktop(
   const notifications = automated
     ? null
     : new BusNotifications(session, { name, id, icon: options.icon.file });
-  const partition = (partition: string) => join(userData, "partitions", partition.replace(/[^\w.-]/g, "_"));
+  const partitionFolder = (partitionName: string) =>
+    join(userData, "partitions", partitionName.replace(/[^\w.-]/g, "_"));
 
   let mainWindow: BrowserWindow | null = null;
   let unusedBrowser = earlyBrowser;
@@ -135,8 +136,8 @@ export async function openLinuxDesktop(
       const viewer = new ViewerWindow(host, viewerOptions);
       return trackWindow(viewer, (listener) => viewer.onClosed(listener));
     },
-    openSignIn: (signInOptions) => openSignIn(host, partition(signInOptions.partition), signInOptions),
-    clearPartition: (name) => deleteProfile(partition(name)),
+    openSignIn: (signInOptions) => openSignIn(host, partitionFolder(signInOptions.partition), signInOptions),
+    clearPartition: (name) => deleteProfile(partitionFolder(name)),
     // A panel drops an icon when its connection closes, so each icon has its own connection.
     hasTray: () => isTrayOffered(session),
     createTray: (trayOptions) => new BusTray(DBus.session(), { name, id, icon: options.icon }, trayOptions),

@@ -37,7 +37,7 @@ export function startMainBrowser(
       : undefined,
     url: `${PAGE_ORIGIN}/`,
     size: { width: window.width, height: window.height },
-    proxy: pageServer.port,
+    proxyPort: pageServer.port,
     debuggingPort,
   });
 }

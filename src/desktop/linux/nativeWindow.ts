@@ -77,7 +77,7 @@ export class NativeWindow {
     if (this.state === "hidden") {
       this.display.setState(id, this.lastStates);
       if (this.options.automated) this.display.moveOffScreen(id);
-      this.display.map(id);
+      this.display.mapWindow(id);
       this.inFlight = "show";
     }
     // This also brings a visible window to the front.
@@ -96,7 +96,7 @@ export class NativeWindow {
   }
 
   /** The minimum size is given in the page's pixels, and only the browser knows how it scales them. */
-  async readScale(page: DevToolsSession): Promise<void> {
+  async scaleMinimumSize(page: DevToolsSession): Promise<void> {
     const expression = "({ scale: devicePixelRatio, width: screen.availWidth, height: screen.availHeight })";
     const answer = await page.send("Runtime.evaluate", { expression, returnByValue: true }).catch(() => null);
     this.screen = answer?.result.value ?? this.screen;
@@ -134,8 +134,8 @@ export class NativeWindow {
     if (this.display.isProperty(event, "_NET_ACTIVE_WINDOW")) return this.readFocus();
     if (event.wid !== this.id) return;
     if (event.name === "KeyPress" && event.keycode === ESCAPE) this.options.onEscape?.();
-    const moved = event.name === "MapNotify" || event.name === "UnmapNotify";
-    if (moved || this.display.isProperty(event, "WM_STATE")) await this.readState();
+    const isMapChange = event.name === "MapNotify" || event.name === "UnmapNotify";
+    if (isMapChange || this.display.isProperty(event, "WM_STATE")) await this.readState();
     // The browser replaces our icon with the page's favicon.
     if (this.display.isProperty(event, "_NET_WM_ICON")) await this.restoreIcon();
     if (this.display.isProperty(event, "_NET_WM_NAME")) await this.restoreTitle();
@@ -163,11 +163,11 @@ export class NativeWindow {
   }
 
   private async readState(): Promise<void> {
-    const [managed] = await this.display.readNumbers(this.id!, "WM_STATE");
-    const minimized = managed === 3;
+    const [wmState] = await this.display.readNumbers(this.id!, "WM_STATE");
+    const minimized = wmState === 3;
     const shown = !minimized && (await this.display.isMapped(this.id!));
     this.change(minimized ? "minimized" : shown ? "shown" : "hidden");
-    const isInEffect = this.inFlight === "show" ? this.state !== "hidden" : !managed && !shown;
+    const isInEffect = this.inFlight === "show" ? this.state !== "hidden" : !wmState && !shown;
     if (!this.inFlight || !isInEffect) return;
     this.inFlight = null;
     this.runQueued();

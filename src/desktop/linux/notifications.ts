@@ -42,8 +42,8 @@ export class BusNotifications implements Notifications {
     this.lastDelivery = id;
     return {
       close: async () => {
-        const number = await id;
-        if (number !== null && this.shown.has(number)) await this.closeNumber(number);
+        const shownId = await id;
+        if (shownId !== null && this.shown.has(shownId)) await this.closeById(shownId);
       },
     };
   }
@@ -58,18 +58,18 @@ export class BusNotifications implements Notifications {
     if (silent) hints.push(["suppress-sound", ["b", true]]);
     else hints.push(["sound-name", ["s", "message-new-email"]]);
     const text = capabilities.includes("body-markup") ? escapeMarkup(body) : body;
-    const serviceDecides = -1;
+    const defaultTimeout = -1;
     const [id] = await this.bus.call({
       ...SERVICE,
       member: "Notify",
       signature: "susssasa{sv}i",
-      body: [this.program.name, 0, this.program.icon, title, text, actions, hints, serviceDecides],
+      body: [this.program.name, 0, this.program.icon, title, text, actions, hints, defaultTimeout],
     });
     this.shown.set(id as number, notification);
     return id as number;
   }
 
-  private async closeNumber(id: number): Promise<void> {
+  private async closeById(id: number): Promise<void> {
     const message = { ...SERVICE, member: "CloseNotification", signature: "u", body: [id] };
     await this.bus.call(message).catch(() => {});
   }

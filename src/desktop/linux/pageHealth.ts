@@ -44,7 +44,7 @@ export class PageHealth {
     browser.devTools.browserSession.on("Target.targetCrashed", ({ targetId, status }) => {
       if (targetId !== pageId) return;
       this.reportLoss(status === "killed" ? "killed" : "crash");
-      this.replacePage(session);
+      this.reloadOrClosePage(session);
     });
   }
 
@@ -69,7 +69,7 @@ export class PageHealth {
     void exitCode.then(() => watchdog.stop());
   }
 
-  private replacePage(session: DevToolsSession): void {
+  private reloadOrClosePage(session: DevToolsSession): void {
     const pause = Date.now() - this.reloadedAt < RELOAD_PAUSE_MS ? RELOAD_PAUSE_MS : 0;
     setTimeout(() => {
       this.reloadedAt = Date.now();

@@ -38,13 +38,13 @@ export async function paintBackground(session: DevToolsSession, colour: string):
 /** Immediately closes any window that a page opens. Its address may open in the user's browser instead. */
 export function refuseNewWindows(
   { browserSession }: DevTools,
-  own: string,
+  ownTargetId: string,
   openUrl: (address: string) => void,
 ): void {
   const refused = new Set<string>();
   const judge = ({ type, targetId, url }: { type: string; targetId: string; url: string }) => {
     // A window that has just been created may not have its address yet.
-    if (type !== "page" || targetId === own || url === "" || refused.has(targetId)) return;
+    if (type !== "page" || targetId === ownTargetId || url === "" || refused.has(targetId)) return;
     if (url === PRINT_PREVIEW_URL) return;
     refused.add(targetId);
     openUrl(url);

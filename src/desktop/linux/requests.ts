@@ -44,13 +44,13 @@ export async function interceptRequests(
     async ({ requestId, request: { url, method }, resourceType, frameId }) => {
       if (resourceType === "Document" && !firstAddresses.has(frameId)) firstAddresses.set(frameId, url);
       // The browser loads its own components this way, such as its PDF viewer.
-      const found = url.startsWith("http")
+      const reply = url.startsWith("http")
         ? await handleRequest({ url, method, resourceType, frame: firstAddresses.get(frameId) }).catch(
             () => null,
           )
         : "load";
       // The page may have gone while its request was answered.
-      await sendReply(session, requestId, found).catch(() => {});
+      await sendReply(session, requestId, reply).catch(() => {});
     },
   );
   await Promise.all([
@@ -65,17 +65,17 @@ const addScripts = (frame: DevToolsSession, { isolated, shared }: FrameScripts) 
     frame.send("Page.addScriptToEvaluateOnNewDocument", { source: shared }),
   ]);
 
-async function sendReply(session: DevToolsSession, requestId: string, found: Reply): Promise<void> {
-  if (found === "load") await session.send("Fetch.continueRequest", { requestId });
-  else if (!found) await session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
-  else if ("loadFrom" in found)
-    await session.send("Fetch.continueRequest", { requestId, url: found.loadFrom });
+async function sendReply(session: DevToolsSession, requestId: string, reply: Reply): Promise<void> {
+  if (reply === "load") await session.send("Fetch.continueRequest", { requestId });
+  else if (!reply) await session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+  else if ("loadFrom" in reply)
+    await session.send("Fetch.continueRequest", { requestId, url: reply.loadFrom });
   else {
     await session.send("Fetch.fulfillRequest", {
       requestId,
-      responseCode: found.status,
-      responseHeaders: Object.entries(found.headers).map(([name, value]) => ({ name, value })),
-      body: Buffer.from(found.body).toString("base64"),
+      responseCode: reply.status,
+      responseHeaders: Object.entries(reply.headers).map(([name, value]) => ({ name, value })),
+      body: Buffer.from(reply.body).toString("base64"),
     });
   }
 }

@@ -34,11 +34,11 @@ export class MasterKeyProtector implements StringProtector {
   }
 
   available(): boolean {
-    return this.availableKeyStore() !== null;
+    return this.openKeyStore() !== null;
   }
 
   encrypt(text: string): Uint8Array {
-    const keyStore = this.availableKeyStore();
+    const keyStore = this.openKeyStore();
     if (!keyStore) throw new Error("This system offers no protection for passwords and keys");
     const head = Buffer.from(MARK + keyStore.id);
     const iv = randomBytes(12);
@@ -58,7 +58,7 @@ export class MasterKeyProtector implements StringProtector {
   }
 
   /** The first key store that responds. */
-  private availableKeyStore(): KeyStore | null {
+  private openKeyStore(): KeyStore | null {
     for (const keyStore of this.keyStores) {
       try {
         this.getKey(keyStore, true);
@@ -94,10 +94,8 @@ function secretServiceStore(name: string): KeyStore {
   return {
     id: "s",
     loadKey(create) {
-      const entry = orKeyringClosed(
-        () => new Entry(name, "master-key", { linux: { store: "secret-service" } }),
-      );
-      const kept = orKeyringClosed(() => entry.getSecret());
+      const entry = callKeyring(() => new Entry(name, "master-key", { linux: { store: "secret-service" } }));
+      const kept = callKeyring(() => entry.getSecret());
       if (kept) return Buffer.from(kept);
       if (!create) throw new Error("the secret service no longer has the key");
       const key = randomBytes(KEY_BYTES);
@@ -108,9 +106,9 @@ function secretServiceStore(name: string): KeyStore {
 }
 
 /** Reports a failure as "keyring-closed": a service that is stopped or locked still has its secrets. */
-function orKeyringClosed<T>(question: () => T): T {
+function callKeyring<T>(call: () => T): T {
   try {
-    return question();
+    return call();
   } catch (error) {
     throw new Refusal("keyring-closed", errorText(error));
   }
@@ -127,14 +125,14 @@ function keyFileStore(path: string): KeyStore {
       if (kept) renameSync(path, `${path}.${Date.now()}.damaged`);
       mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
       // Written in one step, since half a key would be useless. An existing key is never replaced.
-      const draft = `${path}.${process.pid}.tmp`;
-      writeFileSync(draft, randomBytes(KEY_BYTES), { mode: 0o600, flush: true });
+      const temporaryPath = `${path}.${process.pid}.tmp`;
+      writeFileSync(temporaryPath, randomBytes(KEY_BYTES), { mode: 0o600, flush: true });
       try {
-        linkSync(draft, path);
+        linkSync(temporaryPath, path);
       } catch (error) {
         if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
       } finally {
-        rmSync(draft);
+        rmSync(temporaryPath);
       }
       return readFileSync(path);
     },

@@ -145,9 +145,9 @@ test("the tray icon joins a panel that starts later; clicks and the menu work", 
     },
   );
   tray.setMenu([
-    { label: "Open", click: () => clicks.push("open") },
+    { label: "Open", onClick: () => clicks.push("open") },
     "separator",
-    { label: "Quit", click: () => clicks.push("quit") },
+    { label: "Quit", onClick: () => clicks.push("quit") },
   ]);
   await new Promise((resolve) => setTimeout(resolve, 200));
   expect(tray.shown).toBe(false);
@@ -227,14 +227,14 @@ test("dialogs return the user's choice, and nothing when cancelled", async () =>
   const dialogs = new SystemDialogs(bus, display, () => null);
   const filters = [{ name: "OpenPGP key", extensions: ["asc"] }];
   async function answerFileDialogs(windowClass: string) {
-    const saved = dialogs.saveFile({ name: "my key.asc", filters });
+    const saved = dialogs.chooseSavePath({ name: "my key.asc", filters });
     expect(await press(saved, windowClass, "Return")).toBe(join(folder, "my key.asc"));
-    const cancelled = dialogs.openFiles({ multiple: true, filters });
+    const cancelled = dialogs.chooseFiles({ multiple: true, filters });
     expect(await press(cancelled, windowClass, "Escape")).toEqual([]);
   }
   await answerFileDialogs("zenity");
-  await press(dialogs.error("Nuvelo Mail", "It doesn't open <now>"), "zenity", "Return");
-  expect(await repeatUntil(dialogs.openFiles(), () => dialogs.close())).toEqual([]);
+  await press(dialogs.showError("Nuvelo Mail", "It doesn't open <now>"), "zenity", "Return");
+  expect(await repeatUntil(dialogs.chooseFiles(), () => dialogs.close())).toEqual([]);
 
   const env = { ...process.env, XDG_CURRENT_DESKTOP: "GNOME" };
   const start = async (program: string, name: string) => {
@@ -258,7 +258,7 @@ test("a dialog to choose files stays in front of the program's window", async ()
     eventually(() => stack().find((id) => property(`-id ${id}`, "_NET_WM_NAME").includes(`"${title}"`)));
   const program = await windowOf("The program");
   const dialogs = new SystemDialogs(bus, display, () => Number(program));
-  const chosen = dialogs.openFiles({ title: "Attach" });
+  const chosen = dialogs.chooseFiles({ title: "Attach" });
   const dialog = await windowOf("Attach");
   await eventually(() => property(`-id ${dialog}`, "WM_TRANSIENT_FOR").includes(program));
   dialogs.close();

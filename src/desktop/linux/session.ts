@@ -20,12 +20,12 @@ const SCREEN_SAVERS = [
 /** Reports sleep, screen lock and the end of the user's session. */
 export function watchSession(system: DBus, session: DBus, signals: Emitter<DesktopEvents>): void {
   const ignoreMissing = (work: Promise<unknown>) => void work.catch(() => {});
-  let locked = false;
+  let wasLocked = false;
   // Several services report the same lock.
-  const setLocked = (now: boolean) => {
-    if (now === locked) return;
-    locked = now;
-    signals.emit(now ? "lock" : "unlock");
+  const setLocked = (isLocked: boolean) => {
+    if (isLocked === wasLocked) return;
+    wasLocked = isLocked;
+    signals.emit(isLocked ? "lock" : "unlock");
   };
 
   ignoreMissing(

@@ -97,7 +97,7 @@ class SignInWindow {
     const { devTools } = this.browser;
     const { session, targetId } = await attachPage(devTools);
     refuseNewWindows(devTools, targetId, () => {});
-    await this.nativeWindow.readScale(session);
+    await this.nativeWindow.scaleMinimumSize(session);
     this.watchForRedirect(session);
     this.showWhenArrived(session);
     await devTools.browserSession.send("Browser.setDownloadBehavior", { behavior: "deny" });

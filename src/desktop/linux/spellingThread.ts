@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import nspell, { type Checker } from "nspell";
-import { serveWork } from "../../core/workerThreads/serveWork";
+import { exposeToMainThread } from "../../core/workerThreads/exposeToMainThread";
 
 /** A language's word list (`dic`) and its rules for word forms (`aff`). */
 export interface Dictionary {
@@ -31,4 +31,4 @@ async function suggest(
 const work = { suggest };
 export type SpellingWork = typeof work;
 
-serveWork(work);
+exposeToMainThread(work);

@@ -152,7 +152,7 @@ export class BusTray implements Tray {
   private menu(): object {
     const click = (id: number, kind: string) => {
       const item = this.items[id - 1];
-      if (kind === "clicked" && item && item !== "separator") item.click();
+      if (kind === "clicked" && item && item !== "separator") item.onClick();
     };
     return {
       Version: 3,

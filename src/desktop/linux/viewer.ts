@@ -51,7 +51,7 @@ export class ViewerWindow implements SecondaryWindow {
       profile: this.profile,
       url: "data:text/html,",
       size: { width: options.width, height: options.height },
-      proxy: NOWHERE,
+      proxyPort: NOWHERE,
     });
     void this.browser.exitCode.then(() => this.closed());
     this.load().catch((error) => {
@@ -84,7 +84,7 @@ export class ViewerWindow implements SecondaryWindow {
     this.watchPrintDialog();
     session.on("Page.loadEventFired", () => this.wantsShown && this.nativeWindow.show());
     await Promise.all([
-      this.nativeWindow.readScale(session),
+      this.nativeWindow.scaleMinimumSize(session),
       paintBackground(session, this.options.background),
     ]);
     await session.send("Page.enable");

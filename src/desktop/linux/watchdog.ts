@@ -53,7 +53,7 @@ export class Watchdog {
   private timer: NodeJS.Timeout | undefined;
   private isResting = false;
   private isStopped = false;
-  private hasNews = true;
+  private hasTraffic = true;
   private isWaiting = false;
   private processes: DrawingProcess[] = [];
   private threads: DrawingThread[] = [];
@@ -68,7 +68,7 @@ export class Watchdog {
     private readonly page: DevToolsSession,
     private readonly window: WatchedWindow,
   ) {
-    this.checkIn(CHECK_MS);
+    this.scheduleCheck(CHECK_MS);
   }
 
   stop(): void {
@@ -78,8 +78,8 @@ export class Watchdog {
 
   /** Call when the page and the core have talked: the page may be about to draw something new. */
   wake(): void {
-    this.hasNews = true;
-    if (this.isResting) this.checkIn(0);
+    this.hasTraffic = true;
+    if (this.isResting) this.scheduleCheck(0);
   }
 
   /** Kills the page's process and those of its frames. The browser itself can't stop a page in the middle of layout. */
@@ -96,7 +96,7 @@ export class Watchdog {
     this.delay = null;
   }
 
-  private checkIn(ms: number): void {
+  private scheduleCheck(ms: number): void {
     clearTimeout(this.timer);
     if (this.isStopped) return;
     this.isResting = ms === RESTING_CHECK_MS;
@@ -105,17 +105,17 @@ export class Watchdog {
 
   private check(): void {
     this.measure();
-    const isQuiet = !this.isWaiting && !this.hasNews && !this.threads.some(({ isBusy }) => isBusy);
+    const isQuiet = !this.isWaiting && !this.hasTraffic && !this.threads.some(({ isBusy }) => isBusy);
     if (this.isWaiting) this.judgeSilence();
     // Asks a silent page again, too: a page that is replaced takes the question with it.
     if (!isQuiet) this.ask();
     // Something that ends soon, such as an animation, may still be going on.
     const isChanging = (this.window.note()?.changing.length ?? 0) > 0;
-    this.checkIn(isQuiet && !isChanging ? RESTING_CHECK_MS : CHECK_MS);
+    this.scheduleCheck(isQuiet && !isChanging ? RESTING_CHECK_MS : CHECK_MS);
   }
 
   private ask(): void {
-    this.hasNews = false;
+    this.hasTraffic = false;
     this.isWaiting = true;
     // An error counts as an answer too: the page is navigating away or has crashed.
     const answered = () => this.onAnswer();
@@ -137,13 +137,13 @@ export class Watchdog {
       this.window.onDelay({ ...this.delay, busyMs });
     }
     this.cause = null;
-    this.restartCount();
+    this.resetBusyTimes();
     this.window.onUnresponsive(false);
   }
 
   private judgeSilence(): void {
     this.window.onUnresponsive(true);
-    if (!this.cause) this.restartCount();
+    if (!this.cause) this.resetBusyTimes();
     const note = this.window.note();
     this.trackWork(note);
     const limit = BUSY_LIMIT_MS + extraTime(note);
@@ -160,10 +160,10 @@ export class Watchdog {
     const id = note?.working.at(-1)?.id;
     if (id === undefined || id === this.workingOn) return;
     this.workingOn = id;
-    this.restartCount();
+    this.resetBusyTimes();
   }
 
-  private restartCount(): void {
+  private resetBusyTimes(): void {
     for (const thread of this.threads) thread.busyMs = 0;
     this.delay = null;
   }
@@ -197,11 +197,11 @@ export class Watchdog {
    */
   private probeCause(): void {
     this.cause = "layout";
-    const found = (cause: HangCause) => () => {
+    const setCause = (cause: HangCause) => () => {
       if (this.cause && this.cause !== "painting") this.cause = cause;
     };
-    this.page.send("Performance.getMetrics").then(found("script"), () => {});
-    this.page.send("Runtime.evaluate", { expression: "0" }).then(found("painting"), () => {});
+    this.page.send("Performance.getMetrics").then(setCause("script"), () => {});
+    this.page.send("Runtime.evaluate", { expression: "0" }).then(setCause("painting"), () => {});
   }
 }
 

@@ -70,7 +70,7 @@ export class BrowserWindow implements MainWindow {
   /** Once this is true, the window closes without a close request. */
   private closing = false;
   private restartedAt = 0;
-  private minimizeAgain: NodeJS.Timeout | undefined;
+  private minimizeTimer: NodeJS.Timeout | undefined;
   /** Returns true to keep the window open. */
   private closeRequestHandler: () => boolean = () => false;
 
@@ -119,7 +119,7 @@ export class BrowserWindow implements MainWindow {
 
   show(): void {
     this.wantsShown = true;
-    clearTimeout(this.minimizeAgain);
+    clearTimeout(this.minimizeTimer);
     this.nativeWindow?.show();
   }
 
@@ -131,7 +131,7 @@ export class BrowserWindow implements MainWindow {
   minimize(): void {
     this.nativeWindow?.minimize();
     if (this.beforeUnloadDialog.isOpen) {
-      this.minimizeAgain = setTimeout(() => this.nativeWindow?.minimize(), TO_FRONT_MS);
+      this.minimizeTimer = setTimeout(() => this.nativeWindow?.minimize(), TO_FRONT_MS);
     }
   }
 
@@ -176,7 +176,7 @@ export class BrowserWindow implements MainWindow {
     return version?.product.replace("/", " ") ?? "";
   }
 
-  onEditableClick(listener: (click: EditingMenuInfo) => void): Unsubscribe {
+  onEditableRightClick(listener: (click: EditingMenuInfo) => void): Unsubscribe {
     return this.signals.on("editableClick", listener);
   }
 
@@ -229,7 +229,7 @@ export class BrowserWindow implements MainWindow {
       this.pagePort.open(session, targetId),
       paintBackground(session, this.background),
       this.applyColourScheme(),
-      this.nativeWindow?.readScale(session),
+      this.nativeWindow?.scaleMinimumSize(session),
       session.send("Runtime.evaluate", { expression: PAGE_SCRIPT }),
       session.send("Page.setLifecycleEventsEnabled", { enabled: true }),
     ]);

@@ -19,7 +19,7 @@ export function serversOf(account: Pick<Account, "provider"> & Servers): Servers
 }
 
 /** Creates a client for the account's mail servers. */
-export function providerFor(context: EngineContext, account: Account): ImapSmtpProvider {
+export function createMailProvider(context: EngineContext, account: Account): ImapSmtpProvider {
   const { imap, smtp } = serversOf(account);
   if (!imap || !smtp) throw new Error(`Account ${account.email} has no server settings`);
   return new ImapSmtpProvider(imap, smtp, () => credentialsFor(context, account), context.deps.readMail);
@@ -48,10 +48,10 @@ export async function contactsToken(context: EngineContext, account: Account): P
     "contacts",
   );
   // Meanwhile, the mail side may have renewed its own token, or the account may have been removed.
-  const now = secrets.getJson<OAuthTokens>(account.secretRef);
-  if (!now) throw new Error("Sign-in expired");
+  const latestTokens = secrets.getJson<OAuthTokens>(account.secretRef);
+  if (!latestTokens) throw new Error("Sign-in expired");
   if (renewed.refreshToken !== tokens.refreshToken) {
-    secrets.setJson(account.secretRef, { ...now, refreshToken: renewed.refreshToken });
+    secrets.setJson(account.secretRef, { ...latestTokens, refreshToken: renewed.refreshToken });
   }
   const { accessToken, expiresAt } = renewed;
   secrets.setJson(place, { accessToken, expiresAt } satisfies ContactsToken);

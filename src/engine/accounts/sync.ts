@@ -18,13 +18,13 @@ export function syncFeature({ store, workers, syncStatuses }: EngineContext) {
         status: () =>
           Object.fromEntries(
             store.listAccounts().map(({ id, lastSyncAt, lastSyncError }) => {
-              const unseen = {
+              const storedStatus = {
                 syncing: false,
                 error: lastSyncError,
                 pending: store.countOutbox(id),
                 lastSyncAt,
               };
-              return [id, syncStatuses.get(id) ?? unseen];
+              return [id, syncStatuses.get(id) ?? storedStatus];
             }),
           ),
       },

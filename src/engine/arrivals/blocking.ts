@@ -18,7 +18,7 @@ import type { Feature } from "../feature";
 import { idsOf } from "../mail/affectedMail";
 import { moveTo } from "../mail/changeMail";
 import { StepRunner } from "../mail/stepRunner";
-import { ViewCopies } from "../mail/viewCopies";
+import { VirtualFolderCopies } from "../mail/virtualFolderCopies";
 import type { Inverse } from "../undoStack";
 
 /** The filters on the accounts' mail servers, which block senders even while this program is closed. */
@@ -68,11 +68,12 @@ export class Blocking implements EngineService {
       },
       list: () => {
         const accounts = store.listAccounts().map((account) => this.filters.stateOf(account));
-        const holds = (pattern: string) =>
+        const accountsWith = (pattern: string) =>
           accounts.filter(({ state, patterns }) => state === "server" && patterns.includes(pattern));
-        const entries = store.blocks
-          .list()
-          .map((entry) => ({ ...entry, onServer: holds(entry.pattern).map(({ accountId }) => accountId) }));
+        const entries = store.blocks.list().map((entry) => ({
+          ...entry,
+          onServer: accountsWith(entry.pattern).map(({ accountId }) => accountId),
+        }));
         return { entries, accounts };
       },
     };
@@ -141,18 +142,18 @@ export class Blocking implements EngineService {
     const { context } = this;
     const inverses: Inverse[] = [];
     const steps = new StepRunner(context);
-    const copies = new ViewCopies(context, { kind: "trash" }, idsOf(mail));
+    const copies = new VirtualFolderCopies(context, { kind: "trash" }, idsOf(mail));
     for (const [accountId, group] of groupBy(mail, (message) => message.accountId)) {
       const trash = context.store.findFolderByRole(accountId, "trash");
       if (!trash) continue;
-      await steps.each(group, (part) =>
+      await steps.changeInBatches(group, (part) =>
         inverses.push(
           moveTo(context, context.store.getMessages(copies.mergeIntoOriginals(idsOf(part))), trash),
         ),
       );
     }
-    await steps.flush();
-    copies.syncViews();
+    await steps.announceFolders();
+    copies.syncVirtualFolders();
     return () => steps.runAll(inverses);
   }
 

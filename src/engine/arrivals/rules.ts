@@ -25,7 +25,7 @@ interface MovedByRule {
 }
 
 /** The changes that the rules made to an account's mail. */
-interface Applied {
+interface AppliedRules {
   matched: number;
   moved: MovedByRule[];
 }
@@ -43,24 +43,24 @@ export class Rules implements EngineService {
   /** All accounts share one undo entry, since the window only offers the newest. */
   async runNow(accountId?: string): Promise<number> {
     const { store } = this.context;
-    const done: Applied[] = [];
+    const results: AppliedRules[] = [];
     try {
       for (const id of accountId ? [accountId] : store.listAccounts().map(({ id }) => id)) {
         const inbox = store.findFolderByRole(id, "inbox");
         const mail = inbox ? store.listMessages({ folderId: inbox.id, limit: RUN_NOW_MAX }) : [];
-        done.push(await this.apply(id, mail, { includeTabMoves: true }));
+        results.push(await this.apply(id, mail, { includeTabMoves: true }));
       }
     } finally {
-      this.announce(done.flatMap(({ moved }) => moved));
+      this.announce(results.flatMap(({ moved }) => moved));
     }
-    return done.reduce((sum, { matched }) => sum + matched, 0);
+    return results.reduce((sum, { matched }) => sum + matched, 0);
   }
 
   private async apply(
     accountId: string,
     mail: MessageSummary[],
     { includeTabMoves }: { includeTabMoves: boolean },
-  ): Promise<Applied> {
+  ): Promise<AppliedRules> {
     const { store } = this.context;
     const rules = runnableRules(store.rules.list(accountId));
     if (rules.length === 0 || mail.length === 0) return { matched: 0, moved: [] };
@@ -76,8 +76,8 @@ export class Rules implements EngineService {
       before.map((message) => ({ message, bodyText: texts?.get(message.id) ?? null })),
     );
     const steps = new StepRunner(this.context);
-    await this.carryOut(plan, steps).finally(() => steps.flush());
-    const moved = before.flatMap((origin) => this.movedByRule(origin, plan, includeTabMoves) ?? []);
+    await this.carryOut(plan, steps).finally(() => steps.announceFolders());
+    const moved = before.flatMap((origin) => this.findMove(origin, plan, includeTabMoves) ?? []);
     return { matched: plan.size, moved };
   }
 
@@ -109,7 +109,7 @@ export class Rules implements EngineService {
     const { store } = context;
     const entries = [...plan];
     const change = (group: typeof entries, work: (ids: string[]) => unknown) =>
-      steps.each(group, (part) => work(part.map(([id]) => id)));
+      steps.changeInBatches(group, (part) => work(part.map(([id]) => id)));
 
     const flagged = entries.filter(([, { flags }]) => Object.keys(flags).length > 0);
     for (const group of groupBy(flagged, ([, { flags }]) => `${flags.seen} ${flags.flagged}`).values()) {
@@ -120,7 +120,7 @@ export class Rules implements EngineService {
       if (store.labels.get(labelId))
         await change(labelled, (ids) => changeLabels(context, ids, [labelId], []));
     }
-    for (const [category, group] of groupBy(entries, ([, own]) => own.category)) {
+    for (const [category, group] of groupBy(entries, ([, changes]) => changes.category)) {
       if (category) await change(group, (ids) => putInTab(context, ids, category, "rule"));
     }
     const target = (move?: MailMove) => (move?.kind === "move" ? move.folderId : move?.kind);
@@ -147,18 +147,22 @@ export class Rules implements EngineService {
   }
 
   /** Null when it stayed in its folder and tab. */
-  private movedByRule(origin: MessageSummary, plan: RulePlan, includeTabMoves: boolean): MovedByRule | null {
+  private findMove(origin: MessageSummary, plan: RulePlan, includeTabMoves: boolean): MovedByRule | null {
     const { store } = this.context;
-    const own = plan.get(origin.id);
-    const message = own && store.getMessage(origin.id);
+    const changes = plan.get(origin.id);
+    const message = changes && store.getMessage(origin.id);
     if (!message) return null;
-    if (own.move && message.folderId !== origin.folderId) {
+    if (changes.move && message.folderId !== origin.folderId) {
       const { id, name, role } = store.getFolder(message.folderId)!;
-      return { origin, rule: own.moveRule, item: { ...toMovedItem(message), toFolder: { id, name, role } } };
+      return {
+        origin,
+        rule: changes.moveRuleName,
+        item: { ...toMovedItem(message), toFolder: { id, name, role } },
+      };
     }
-    if (includeTabMoves && own.category && message.category !== origin.category) {
+    if (includeTabMoves && changes.category && message.category !== origin.category) {
       const tabs = { fromCategory: origin.category, toCategory: message.category };
-      return { origin, rule: own.categoryRule, item: { ...toMovedItem(message), ...tabs } };
+      return { origin, rule: changes.categoryRuleName, item: { ...toMovedItem(message), ...tabs } };
     }
     return null;
   }

@@ -117,7 +117,7 @@ export class Sorting implements EngineService {
     this.cancelled.delete(accountId);
     if (this.waitFor.has(accountId)) {
       this.set({ phase: "waiting", summary: null });
-      await Promise.race([this.firstSync(accountId), sleep(FIRST_SYNC_WAIT_MS, null, { ref: false })]);
+      await Promise.race([this.waitForFirstSync(accountId), sleep(FIRST_SYNC_WAIT_MS, null, { ref: false })]);
       this.waitFor.delete(accountId);
     }
     const isOver = () => this.isStopped || this.cancelled.has(accountId);
@@ -164,7 +164,7 @@ export class Sorting implements EngineService {
   }
 
   /** Resolves when the first pass has ended, even in failure; at once if the account never gets a worker. */
-  private async firstSync(accountId: string): Promise<void> {
+  private async waitForFirstSync(accountId: string): Promise<void> {
     const { workers } = this.context;
     const end = Date.now() + WORKER_WAIT_MS;
     while (!workers.has(accountId) && Date.now() < end) await sleep(100, null, { ref: false });

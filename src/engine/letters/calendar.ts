@@ -1,6 +1,6 @@
 import type { Handlers } from "../../bridge/contract";
 import {
-  answerKey,
+  eventKey,
   isCancelled,
   mainEvent,
   organizerAddress,
@@ -40,12 +40,12 @@ async function respond(
   await assertLatestInvite(context, message, event);
   const letter = await withoutUnusableEncryption(
     context,
-    replyTo(context, message, event, answer.partstat),
+    buildReplyLetter(context, message, event, answer.partstat),
     message,
   );
   const { undoUntil } = await sending.send(letter);
   if (!message.flags.answered) applyFlags(context, [message], { answered: true });
-  return { undoUntil, response: answers.latest(message.accountId, answerKey(event)) };
+  return { undoUntil, response: answers.latest(message.accountId, eventKey(event)) };
 }
 
 /**
@@ -84,15 +84,15 @@ async function assertLatestInvite(
   for (const id of context.store.listCalendarFileIds(accountId, from?.email ?? "", date)) {
     const file = await files.readBytes(id).catch(() => null);
     const invite = parseICalendar(file?.bytes.toString("utf8") ?? "");
-    const now = invite.events.find((found) => answerKey(found) === answerKey(event));
-    if (!now || !["REQUEST", "CANCEL"].includes(invite.method)) continue;
-    const isNewer = now.sequence > event.sequence;
-    const isOff = isCancelled(invite, now) && now.sequence === event.sequence;
+    const latestEvent = invite.events.find((found) => eventKey(found) === eventKey(event));
+    if (!latestEvent || !["REQUEST", "CANCEL"].includes(invite.method)) continue;
+    const isNewer = latestEvent.sequence > event.sequence;
+    const isOff = isCancelled(invite, latestEvent) && latestEvent.sequence === event.sequence;
     if (isNewer || isOff) throw new Refusal("invite-outdated");
   }
 }
 
-function replyTo(
+function buildReplyLetter(
   context: EngineContext,
   { id, accountId, messageId, threadId, subject }: MessageSummary,
   event: CalendarEvent,

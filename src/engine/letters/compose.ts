@@ -7,7 +7,7 @@ import { nowIso } from "../../core/ids";
 import { isUid } from "../../providers/imap/uids";
 import type { EngineContext } from "../context";
 import { deleteForever, moveMail } from "../mail/changeMail";
-import { changeChosen } from "../mail/chosenMail";
+import { changeChosenMail } from "../mail/chosenMail";
 import type { ComposeFiles } from "./composeFiles";
 import type { Drafts } from "./drafts";
 import { HeldPictures } from "./heldPictures";
@@ -25,13 +25,13 @@ interface ComposeFeatures {
   files: ComposeFiles;
   sending: Sending;
   scheduled: ScheduledLetters;
-  whileLocked: SavingWhileLocked;
+  savingWhileLocked: SavingWhileLocked;
   sizeLimits: { get(accountId: string): SizeLimit | null };
 }
 
 /** Handles all requests from the compose window. */
 export function composeRequests(context: EngineContext, features: ComposeFeatures) {
-  const { drafts, files, sending, scheduled, sizeLimits, whileLocked } = features;
+  const { drafts, files, sending, scheduled, sizeLimits, savingWhileLocked } = features;
   const { store } = context;
   const pictures = new HeldPictures(store);
   return {
@@ -39,12 +39,12 @@ export function composeRequests(context: EngineContext, features: ComposeFeature
     newDraft: (accountId, identityEmail?, purpose?) => newDraft(context, accountId, identityEmail, purpose),
     quoteFor: (messageId, mode) => quoteFor(context, files, messageId, mode),
     saveDraft: async (draft, options?) =>
-      drafts.save(whileLocked.savableDraft(draft), { ...options, pictures: await pictures.of(draft) }),
+      drafts.save(savingWhileLocked.savableDraft(draft), { ...options, pictures: await pictures.of(draft) }),
     changeFrom: (draft, accountId, identityEmail) => drafts.changeFrom(draft, accountId, identityEmail),
     getDraft: (id) => drafts.get(id),
     async deleteDraft(id, last?) {
       if (last && store.getAccount(last.accountId))
-        await drafts.save(last, { copy: false, pictures: await pictures.of(last) });
+        await drafts.save(last, { copyToServer: false, pictures: await pictures.of(last) });
       return discard(context, drafts, id);
     },
     openDraft: (messageId) => openDraft(context, features, messageId),
@@ -63,7 +63,7 @@ export function composeRequests(context: EngineContext, features: ComposeFeature
     saveImage: (filename, mimeType, bytes) => files.saveImage(filename, mimeType, bytes),
     saveFile: (filename, mimeType, bytes) => files.saveFile(filename, mimeType, bytes),
     async holdPictures(draftId, held) {
-      whileLocked.assertSavable(draftId);
+      savingWhileLocked.assertSavable(draftId);
       await pictures.hold(draftId, held);
     },
     releasePictures: (draftId) => pictures.release(draftId),
@@ -89,7 +89,7 @@ async function discardMessage(context: EngineContext, drafts: Drafts, messageId:
     return false;
   }
   // It was written elsewhere, so it couldn't be restored from here once the server has deleted it.
-  await changeChosen(context, "Discard", [messageId], (ids, log) =>
+  await changeChosenMail(context, "Discard", [messageId], (ids, log) =>
     moveMail(context, store.getMessages(ids), { kind: "trash" }, log, "fail"),
   );
   return true;

@@ -97,8 +97,8 @@ export class ComposeFiles implements EngineService {
     for (const name of names) {
       const folder = join(this.folder, name);
       if (composeDirInUse(folder, name, paths, deps.remapPath)) continue;
-      const changed = await stat(folder).catch(() => null);
-      if (changed && Date.now() - changed.mtimeMs >= DAY_MS) {
+      const stats = await stat(folder).catch(() => null);
+      if (stats && Date.now() - stats.mtimeMs >= DAY_MS) {
         await rm(folder, { recursive: true, force: true }).catch(() => {});
       }
     }

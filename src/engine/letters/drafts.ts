@@ -6,7 +6,7 @@ import type { Draft } from "../../common/records/drafts";
 import { nowIso } from "../../core/ids";
 import { defaultSecure, encryptedSecureOptions, trackingDefaults } from "../accounts/identities";
 import { type EngineContext, type EngineService, inBackground } from "../context";
-import { withCurrentPaths } from "../mail/currentPaths";
+import { withCurrentAttachmentPaths } from "../mail/currentPaths";
 import type { Inverse } from "../undoStack";
 import type { LetterStates } from "./letterStates";
 import { OtherDevices } from "./otherDevices";
@@ -16,7 +16,7 @@ interface SaveOptions {
   /** Makes the server's copy at once. */
   push?: boolean;
   /** False for a draft that is deleted at once and so needs no copy on the server. */
-  copy?: boolean;
+  copyToServer?: boolean;
   /** The pictures that the text refers to instead of embedding them. */
   pictures?: DraftPictures;
 }
@@ -56,9 +56,9 @@ export class Drafts implements EngineService {
     const { store } = this.context;
     inBackground(async () => {
       for (const { id, remoteDraftId } of store.listDraftMetadata()) {
-        const isLeft = !remoteDraftId && this.states.of(id) === "written" && !this.copies.isQueued(id);
-        const draft = isLeft ? store.getDraftWithoutPictures(id) : null;
-        if (draft && !draft.secure?.encrypt) await this.copy(draft);
+        const lacksCopy = !remoteDraftId && this.states.of(id) === "written" && !this.copies.isQueued(id);
+        const draft = lacksCopy ? store.getDraftWithoutPictures(id) : null;
+        if (draft && !draft.secure?.encrypt) await this.uploadCopy(draft);
       }
     });
   }
@@ -68,11 +68,15 @@ export class Drafts implements EngineService {
     const { store } = this.context;
     const draft = store.getDraftWithoutPictures(id);
     return (
-      draft && embedDraftPictures(withCurrentPaths(this.context, draft), await store.readDraftPictures(id))
+      draft &&
+      embedDraftPictures(withCurrentAttachmentPaths(this.context, draft), await store.readDraftPictures(id))
     );
   }
 
-  async save(draft: Draft, { push = false, copy = true, pictures }: SaveOptions = {}): Promise<Draft> {
+  async save(
+    draft: Draft,
+    { push = false, copyToServer = true, pictures }: SaveOptions = {},
+  ): Promise<Draft> {
     if (!this.states.allows(draft.id, "change")) {
       const late: Draft = { ...draft, updatedAt: nowIso() };
       const deleted = this.deleted.get(draft.id);
@@ -90,7 +94,7 @@ export class Drafts implements EngineService {
     const saved = this.saveLocally(draft);
     if (!saved.remoteDraftId && (push || isNew)) this.refreshDraftList(saved.accountId);
 
-    if (copy && (push || this.copies.isUploadDue(draft.id)) && hasContent(saved))
+    if (copyToServer && (push || this.copies.isUploadDue(draft.id)) && hasContent(saved))
       await this.copies.queueUpload(saved, pictures);
     return saved;
   }
@@ -126,10 +130,14 @@ export class Drafts implements EngineService {
       updatedAt: nowIso(),
     };
     const stored = store.getDraftMetadata(draft.id);
-    const from = stored ?? draft;
-    if (from.accountId !== accountId) {
-      if (store.getAccount(from.accountId)) {
-        this.copies.remove({ id: draft.id, accountId: from.accountId, remoteDraftId: from.remoteDraftId });
+    const previous = stored ?? draft;
+    if (previous.accountId !== accountId) {
+      if (store.getAccount(previous.accountId)) {
+        this.copies.remove({
+          id: draft.id,
+          accountId: previous.accountId,
+          remoteDraftId: previous.remoteDraftId,
+        });
       }
       this.copies.copyOnNextSave(draft.id);
       changed.accountId = accountId;
@@ -168,13 +176,13 @@ export class Drafts implements EngineService {
   private deleteLocally(id: string): Inverse | null {
     const { store } = this.context;
     this.states.assertAllows(id, "discard");
-    const wasSent = this.states.of(id) === "counting";
+    const wasCountingDown = this.states.of(id) === "counting";
     this.states.set(id, { state: "discarded" });
     const draft = store.getDraftWithoutPictures(id);
     if (!draft) return null;
     store.deleteDraftKeepingPictures(id);
     this.copies.copyOnNextSave(id);
-    const deleted = { draft: wasSent ? { ...draft, sendAt: null } : draft };
+    const deleted = { draft: wasCountingDown ? { ...draft, sendAt: null } : draft };
     this.deleted.set(id, deleted);
     keepNewest(this.deleted, DELETED_DRAFTS_MAX);
     return () => this.restore(deleted.draft);
@@ -188,10 +196,10 @@ export class Drafts implements EngineService {
     this.states.clear(draft.id);
     store.saveDraft({ ...draft, remoteDraftId: null });
     this.refreshDraftList(draft.accountId);
-    inBackground(() => this.copy(draft));
+    inBackground(() => this.uploadCopy(draft));
   }
 
-  private async copy(draft: Draft): Promise<void> {
+  private async uploadCopy(draft: Draft): Promise<void> {
     if (hasContent(draft)) {
       await this.copies.queueUpload(draft, await this.context.store.readDraftPictures(draft.id));
     }

@@ -1,4 +1,4 @@
-import { answerKey, parseICalendar } from "../../common/calendar/parseICalendar";
+import { eventKey, parseICalendar } from "../../common/calendar/parseICalendar";
 import type { InviteResponse } from "../../common/records/calendar";
 import type { SentPart } from "../../common/records/sync";
 import type { EngineContext, EngineService } from "../context";
@@ -14,7 +14,7 @@ export class InviteAnswers implements EngineService {
     private readonly states: LetterStates,
   ) {}
 
-  /** `uid` is the event's `answerKey`. */
+  /** `uid` is the event's `eventKey`. */
   latest(accountId: string, uid: string): InviteResponse | null {
     let latest = this.context.store.getInviteResponse(accountId, uid);
     for (const draftId of this.states.beingSentIds) {
@@ -37,6 +37,6 @@ export class InviteAnswers implements EngineService {
     const partstat = event?.attendees[0]?.partstat;
     if (!partstat || !event.dtstamp) return null;
     const { sequence, dtstamp: respondedAt } = event;
-    return { accountId: draft.accountId, uid: answerKey(event), partstat, sequence, respondedAt };
+    return { accountId: draft.accountId, uid: eventKey(event), partstat, sequence, respondedAt };
   }
 }

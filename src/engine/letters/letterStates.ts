@@ -45,7 +45,7 @@ interface Progress {
 export class LetterStates {
   private loadedProgress: Map<string, Progress> | null = null;
   /** Letters that are open for editing in the window. */
-  private open: ReadonlySet<string> = new Set();
+  private openLetters: ReadonlySet<string> = new Set();
 
   constructor(private readonly store: MailDb) {}
 
@@ -57,7 +57,7 @@ export class LetterStates {
 
   allows(id: string, action: LetterAction): boolean {
     // A late save must not bring back a deleted letter, unless it is still open for writing.
-    if (action === "change" && this.open.has(id) && this.of(id) === "discarded") return true;
+    if (action === "change" && this.openLetters.has(id) && this.of(id) === "discarded") return true;
     return ALLOWED[this.of(id)].includes(action);
   }
 
@@ -113,18 +113,18 @@ export class LetterStates {
   }
 
   isOpen(id: string): boolean {
-    return this.open.has(id);
+    return this.openLetters.has(id);
   }
 
   get openIds(): string[] {
-    return [...this.open];
+    return [...this.openLetters];
   }
 
   /** Returns the letters that have just been closed. */
   setOpenLetters(ids: readonly string[]): string[] {
-    const before = this.open;
-    this.open = new Set(ids);
-    return [...before].filter((id) => !this.open.has(id));
+    const before = this.openLetters;
+    this.openLetters = new Set(ids);
+    return [...before].filter((id) => !this.openLetters.has(id));
   }
 
   private get progress(): Map<string, Progress> {

@@ -14,7 +14,7 @@ import { ScheduledLetters } from "./scheduledLetters";
 import { type ReadTracking, Sending } from "./sending";
 import { SendReports } from "./sendReports";
 
-export type Letters = ReturnType<typeof lettersFeature>;
+export type LettersFeature = ReturnType<typeof lettersFeature>;
 
 /** Handles letters from the first word until the server has accepted them. */
 export function lettersFeature(context: EngineContext, tracking: ReadTracking) {
@@ -35,7 +35,7 @@ export function lettersFeature(context: EngineContext, tracking: ReadTracking) {
   const sending = new Sending(context, states, drafts, tracking, reports);
   const scheduled = new ScheduledLetters(context, states, sending);
   const answers = new InviteAnswers(context, states);
-  const whileLocked = new SavingWhileLocked(context, states);
+  const savingWhileLocked = new SavingWhileLocked(context, states);
   const feature = {
     services: [
       sizeLimitService,
@@ -46,7 +46,7 @@ export function lettersFeature(context: EngineContext, tracking: ReadTracking) {
       scheduled,
       reports,
       answers,
-      whileLocked,
+      savingWhileLocked,
     ],
     requests: {
       compose: composeRequests(context, {
@@ -56,7 +56,7 @@ export function lettersFeature(context: EngineContext, tracking: ReadTracking) {
         sending,
         scheduled,
         sizeLimits,
-        whileLocked,
+        savingWhileLocked,
       }),
       calendar: calendarRequests(context, sending, answers),
     },

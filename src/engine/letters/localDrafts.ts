@@ -44,10 +44,10 @@ export class LocalDrafts {
     const inDrafts = query.folderId
       ? store.getFolder(query.folderId)?.role === "drafts"
       : query.role === "drafts";
-    const narrowed =
+    const isFiltered =
       query.unreadOnly || query.flaggedOnly || query.snoozedOnly || query.label || query.labelId;
     const rows = page.map((row) => this.withDraftText(row));
-    if (!inDrafts || narrowed) return rows;
+    if (!inDrafts || isFiltered) return rows;
     const before = (query.beforeId && this.getMessageOrDraft(query.beforeId)?.date) || query.before;
     const isLast = page.length < (query.limit ?? 100);
     const oldest = isLast ? "" : (page.at(-1)?.date ?? "");
@@ -97,27 +97,27 @@ export class LocalDrafts {
   deleteLetters(ids: readonly string[]): DeletedLetters {
     const undo: Inverse[] = [];
     let beingSentCount = 0;
-    const take = (id: string, deletion: () => Inverse | null) => {
+    const deleteIfAllowed = (id: string, deletion: () => Inverse | null) => {
       const isAllowed = this.states.allows(id, "discard");
       const inverse = isAllowed ? deletion() : null;
       if (inverse) undo.push(inverse);
       if (!isAllowed) beingSentCount++;
       return isAllowed;
     };
-    for (const id of ids.map(localDraftId)) if (id) take(id, () => this.drafts.discard(id));
+    for (const id of ids.map(localDraftId)) if (id) deleteIfAllowed(id, () => this.drafts.discard(id));
     const remainingMessages = this.context.store.getMessages(ids).filter((message) => {
       const id = this.letterBehind(message)?.id;
-      return !id || take(id, () => this.drafts.discardLocally(id));
+      return !id || deleteIfAllowed(id, () => this.drafts.discardLocally(id));
     });
     return { remainingMessages, undo, beingSentCount };
   }
 
   /** Separates messages from letters. Letters are only counted, since they stay in Drafts until they are sent. */
-  separateLetters(ids: readonly string[]): { messages: MessageSummary[]; letterCount: number } {
+  separateLetters(ids: readonly string[]): { ordinaryMessages: MessageSummary[]; letterCount: number } {
     const found = this.context.store.getMessages(ids);
-    const messages = found.filter((message) => !this.letterBehind(message));
-    const letterCount = ids.filter(localDraftId).length + found.length - messages.length;
-    return { messages, letterCount };
+    const ordinaryMessages = found.filter((message) => !this.letterBehind(message));
+    const letterCount = ids.filter(localDraftId).length + found.length - ordinaryMessages.length;
+    return { ordinaryMessages, letterCount };
   }
 
   /** The content of a letter whose server copy is missing, or is older than the version being sent. */

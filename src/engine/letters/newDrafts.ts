@@ -13,7 +13,7 @@ import { linesToHtml } from "../../common/textToHtml";
 import { stripTracking } from "../../common/tracking/marks";
 import { dataUrl } from "../../core/files/dataUrl";
 import { newId, nowIso } from "../../core/ids";
-import { identifiersIn } from "../../core/mime/messageId";
+import { messageIdsIn } from "../../core/mime/messageId";
 import { quotableBody } from "../../core/secure/quotableBody";
 import { isUid } from "../../providers/imap/uids";
 import { defaultSecure, inheritedSecureOptions, trackingDefaults } from "../accounts/identities";
@@ -94,7 +94,7 @@ export async function quoteFor(
   if (mode === "replyAll") draft.cc = replyAllRecipients(account, message, draft.to);
   draft.inReplyTo = message.messageId;
   draft.references = [
-    ...identifiersIn(body?.headers.references),
+    ...messageIdsIn(body?.headers.references),
     ...(message.messageId ? [message.messageId] : []),
   ];
   draft.threadId = message.threadId;
@@ -103,10 +103,10 @@ export async function quoteFor(
 
 /** A reply to one's own mail goes to the same people again. Servers fill in the sender where Reply-To is missing. */
 function replyRecipients(account: Account, { from, to, replyTo }: MessageSummary): EmailAddress[] {
-  const isOwn = findIdentity(account, from?.email);
-  const wanted = replyTo.filter(({ email }) => !isOwn || !findIdentity(account, email));
+  const ownIdentity = findIdentity(account, from?.email);
+  const wanted = replyTo.filter(({ email }) => !ownIdentity || !findIdentity(account, email));
   if (wanted.length > 0) return wanted;
-  return isOwn ? to : from ? [from] : [];
+  return ownIdentity ? to : from ? [from] : [];
 }
 
 /** The message's other recipients, without duplicates and without the user. */
@@ -132,7 +132,7 @@ export async function draftFromMessage(
   const { message, body, attachments, inDrafts } = await readMessage(context, messageId);
   const html = originalHtml(context, body);
   const { embedded, rest } = splitInlinePictures(html, attachments);
-  const inReplyTo = identifiersIn(body?.headers["in-reply-to"])[0] ?? null;
+  const inReplyTo = messageIdsIn(body?.headers["in-reply-to"])[0] ?? null;
   const draft = newDraft(context, message.accountId, message.from?.email);
   const account = context.account(message.accountId);
   const answered = inReplyTo ? context.store.findByMessageId(inReplyTo) : null;
@@ -148,7 +148,7 @@ export async function draftFromMessage(
     text: body?.text ?? htmlToText(html),
     attachments: await copyAttachments(context, files, rest),
     inReplyTo,
-    references: identifiersIn(body?.headers.references),
+    references: messageIdsIn(body?.headers.references),
     threadId: inReplyTo ? message.threadId : null,
     remoteDraftId: inDrafts && isUid(message.remoteId) ? message.remoteId : null,
   };

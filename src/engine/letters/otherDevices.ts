@@ -8,7 +8,7 @@ import type { LetterStates } from "./letterStates";
 import type { ServerCopies } from "./serverCopies";
 
 /** A message's date is only accurate to the second. */
-const MAIL_CLOCK_MS = 1000;
+const MAIL_DATE_PRECISION_MS = 1000;
 
 /**
  * Handles drafts that another device has sent, deleted or edited. Left here, they could be sent a second time, but
@@ -36,7 +36,7 @@ export class OtherDevices implements EngineService {
 
   /** Whether the copy contained everything that was written here. */
   private hasLatestContent(copy: MessageSummary, { id, remoteDraftId, updatedAt }: DraftMetadata): boolean {
-    const isEditedSince = Date.parse(updatedAt) >= Date.parse(copy.date) + MAIL_CLOCK_MS;
+    const isEditedSince = Date.parse(updatedAt) >= Date.parse(copy.date) + MAIL_DATE_PRECISION_MS;
     const isIdle = this.states.of(id) === "written";
     return isIdle && !isEditedSince && remoteDraftId === copy.remoteId && !this.copies.isQueued(id);
   }

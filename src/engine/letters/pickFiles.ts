@@ -29,13 +29,13 @@ export function filePickers(context: EngineContext): Pick<Handlers["compose"], "
   const { dialogs } = context.deps.desktop;
   return {
     async pickFiles() {
-      const paths = await dialogs.openFiles({ title: context.translate("compose.attach"), multiple: true });
+      const paths = await dialogs.chooseFiles({ title: context.translate("compose.attach"), multiple: true });
       return Promise.all(paths.map(describePickedFile));
     },
     async pickImage() {
       const extensions = ["png", "jpg", "jpeg", "gif", "webp", "bmp", "svg"];
       const filters = [{ name: "Images", extensions }];
-      const [path] = await dialogs.openFiles({ title: context.translate("editor.image"), filters });
+      const [path] = await dialogs.chooseFiles({ title: context.translate("editor.image"), filters });
       return path ? readPickedImage(path) : null;
     },
   };

@@ -61,7 +61,7 @@ export async function prepareSend(
   const messageId = bracketedId.slice(1, -1);
   const sendId = newId().replaceAll("-", "");
   const requestMdn = enabled && mdn;
-  const letter = withItsGuests(draft, fromName);
+  const letter = withCurrentGuests(draft, fromName);
   const build = async (options: Pick<BuildRawOptions, "htmlOverride" | "keepBcc">) => {
     // Mail with many pictures is slow to build, so let the event loop run in between.
     await nextTurn();
@@ -81,7 +81,7 @@ export async function prepareSend(
     isTracked || draft.bcc.length > 0 ? await build({ htmlOverride: html, keepBcc: true }) : null;
   if (!isTracked) {
     const raw = await build({ htmlOverride: html });
-    const parts = audiences(draft).map((to) => ({ raw, envelope: envelope(to), token: null }));
+    const parts = recipientGroups(draft).map((to) => ({ raw, envelope: envelope(to), token: null }));
     return { parts, sentRaw, sendId, messageId, tracked: null };
   }
 
@@ -107,7 +107,7 @@ export async function prepareSend(
 }
 
 /** Updates the invitation's guests to match the recipients added or removed while writing. */
-function withItsGuests(draft: Draft, name: string): Draft {
+function withCurrentGuests(draft: Draft, name: string): Draft {
   const { icalEvent, to, cc, identityEmail: email } = draft;
   if (icalEvent?.method !== "REQUEST") return draft;
   const content = readdressInvite(icalEvent.content, { name, email }, [...to, ...cc]);
@@ -124,7 +124,7 @@ export function recipientsOf({ to, cc, bcc }: Pick<Draft, "to" | "cc" | "bcc">):
  * Groups of recipients that get the same message. An encrypted one names the keys that open it, so each hidden
  * recipient gets one of their own.
  */
-function audiences(draft: Draft): string[][] {
+function recipientGroups(draft: Draft): string[][] {
   const all = recipientsOf(draft);
   if (!draft.secure?.encrypt || draft.secure.mode === "none") return [all];
   const open = recipientsOf({ ...draft, bcc: [] });

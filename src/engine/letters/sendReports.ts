@@ -38,7 +38,7 @@ export class SendReports implements EngineService {
     });
     const reason = failureText((key, values) => this.context.translate(key, values), failure) ?? error;
     const body = this.context.translate("send.failed", {
-      subject: this.titled(draft.subject),
+      subject: this.subjectOrPlaceholder(draft.subject),
       error: reason,
     });
     this.notify(this.context.translate("send.failedTitle"), body, { draftId: draft.id });
@@ -61,18 +61,18 @@ export class SendReports implements EngineService {
 
     const error = this.noteOf(rejection, accountId, account.email);
     this.drafts.copies.remove(draft);
-    const back: Draft = {
+    const returnedDraft: Draft = {
       ...draft,
       sendAt: null,
       remoteDraftId: null,
       sendError: error,
       updatedAt: nowIso(),
     };
-    store.saveDraft(back);
+    store.saveDraft(returnedDraft);
     this.drafts.refreshDraftList(accountId);
     // Notify before the copy is made, since a quitting program doesn't wait for the copy.
-    this.notifyRejected(back, error);
-    await this.drafts.copies.queueUpload(back, await store.readDraftPictures(back.id));
+    this.notifyRejected(returnedDraft, error);
+    await this.drafts.copies.queueUpload(returnedDraft, await store.readDraftPictures(returnedDraft.id));
     emit("send:rejected", { draftId: draft.id, subject: draft.subject, error });
   }
 
@@ -87,7 +87,7 @@ export class SendReports implements EngineService {
     store.tracking.deleteRecipients(messageId, rejected);
     emit("send:partial", { accountId, subject, rejected });
     const body = this.context.translate("send.partial", {
-      subject: this.titled(subject),
+      subject: this.subjectOrPlaceholder(subject),
       who: rejected.join(", "),
     });
     this.notify(this.context.translate("send.partialTitle"), body, null);
@@ -109,7 +109,7 @@ export class SendReports implements EngineService {
   }
 
   private notifyRejected({ id, subject }: Draft, note: SendErrorNote): void {
-    const title = this.titled(subject);
+    const title = this.subjectOrPlaceholder(subject);
     const target = { draftId: id };
     if (note.kind === "rejected") {
       const who = note.recipients?.join(", ");
@@ -131,7 +131,7 @@ export class SendReports implements EngineService {
     if (!window()?.focused || lock.isLocked()) this.context.toaster.show(title, body, target);
   }
 
-  private titled(subject: string): string {
+  private subjectOrPlaceholder(subject: string): string {
     return subject || this.context.translate("common.noSubject");
   }
 }

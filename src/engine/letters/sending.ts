@@ -8,7 +8,7 @@ import { processInTurns } from "../../core/turns";
 import { cancelQueuedSend, enqueueSend } from "../../providers/imap/enqueueSend";
 import { senderName } from "../accounts/identities";
 import { type EngineContext, type EngineService, inBackground } from "../context";
-import { withCurrentPaths } from "../mail/currentPaths";
+import { withCurrentAttachmentPaths } from "../mail/currentPaths";
 import { checkAttachedFiles } from "./attachedFiles";
 import { readEncryptedFile } from "./composeFiles";
 import type { Drafts } from "./drafts";
@@ -52,7 +52,7 @@ class HookRefused extends Error {}
 export class Sending implements EngineService {
   hook: SendHook | null = null;
   /** Letters that are being checked or built. */
-  private readonly work = new Set<Promise<unknown>>();
+  private readonly runningWork = new Set<Promise<unknown>>();
   private isQuitting = false;
   private isStopped = false;
 
@@ -65,7 +65,7 @@ export class Sending implements EngineService {
   ) {}
 
   send(draft: Draft, pictures: DraftPictures = new Map()): Promise<{ undoUntil: string | null }> {
-    return this.trackWork(this.accept(draft, pictures));
+    return this.addRunningWork(this.accept(draft, pictures));
   }
 
   /** Sends a letter that is due. A failure is reported to the user instead of thrown. */
@@ -79,7 +79,7 @@ export class Sending implements EngineService {
 
   private async accept(input: Draft, pictures: DraftPictures): Promise<{ undoUntil: string | null }> {
     if (recipientsOf(input).length === 0) throw new Error("Add at least one recipient.");
-    await checkAttachedFiles(withCurrentPaths(this.context, input).attachments);
+    await checkAttachedFiles(withCurrentAttachmentPaths(this.context, input).attachments);
     this.states.assertAllows(input.id, "send");
 
     const isScheduled = input.sendAt !== null && input.sendAt > nowIso();
@@ -116,14 +116,14 @@ export class Sending implements EngineService {
   }
 
   private sendNow(letter: Letter): Promise<void> {
-    return this.trackWork(this.buildAndQueue(letter));
+    return this.addRunningWork(this.buildAndQueue(letter));
   }
 
   private async buildAndQueue(letter: Letter): Promise<void> {
     const { draft } = letter;
     const account = this.context.store.getAccount(draft.accountId);
     if (!account) return this.states.clear(draft.id);
-    if (this.mustWait()) return this.postpone(draft);
+    if (this.mustWaitForHook()) return this.postpone(draft);
     this.states.set(draft.id, { state: "building" });
     try {
       // It can't be undone any more: if the program quits now, the next start sends it.
@@ -135,11 +135,11 @@ export class Sending implements EngineService {
       if (!this.isStopped) this.returnToDrafts(draft);
       throw error;
     }
-    await this.afterQueuing(draft).catch((error) => console.error("[main]", error));
+    await this.finishQueuing(draft).catch((error) => console.error("[main]", error));
   }
 
   /** Whether the hook that changes letters can't run now. It needs the window, which a quit closes. */
-  mustWait(): boolean {
+  mustWaitForHook(): boolean {
     return Boolean(this.hook?.isWanted() && (this.isQuitting || !this.hook.isReady()));
   }
 
@@ -169,7 +169,7 @@ export class Sending implements EngineService {
   private async build({ draft: stored, pictures }: Letter, account: Account): Promise<PreparedSend> {
     // Its address may have been removed since it was scheduled.
     const identityEmail = sendingIdentity(account, stored.identityEmail)?.email ?? account.email;
-    const draft = withCurrentPaths(this.context, { ...stored, identityEmail });
+    const draft = withCurrentAttachmentPaths(this.context, { ...stored, identityEmail });
     await checkAttachedFiles(draft.attachments);
     const built = await prepareSend(draft, account, {
       trackingServiceUrl: this.context.store.getSettings().trackingServiceUrl,
@@ -188,7 +188,7 @@ export class Sending implements EngineService {
     try {
       return await mapMessages(prepared, (raw, to) => hook.change(raw, draft, { from, to }));
     } catch (error) {
-      throw this.mustWait() ? new HookNotReady() : new HookRefused((error as Error).message);
+      throw this.mustWaitForHook() ? new HookNotReady() : new HookRefused((error as Error).message);
     }
   }
 
@@ -212,7 +212,7 @@ export class Sending implements EngineService {
   }
 
   /** The letter counts as sent: an error here must not bring it back. */
-  private async afterQueuing({ id, accountId, to, cc, bcc }: Draft): Promise<void> {
+  private async finishQueuing({ id, accountId, to, cc, bcc }: Draft): Promise<void> {
     const { store, emit } = this.context;
     emit("send:left", { draftId: id, accountId });
     this.drafts.refreshDraftList(accountId);
@@ -251,7 +251,7 @@ export class Sending implements EngineService {
   async sendPendingNow(): Promise<void> {
     // All at once: each is marked as due before any of them is built.
     await Promise.all(this.states.countdownCallbacks.map((end) => end()));
-    await Promise.allSettled(this.work);
+    await Promise.allSettled(this.runningWork);
   }
 
   /** Ends the undo time of all letters, including those that the closing window still sends. */
@@ -273,8 +273,8 @@ export class Sending implements EngineService {
     this.states.stopCountdowns();
   }
 
-  private trackWork<T>(running: Promise<T>): Promise<T> {
-    this.work.add(running);
-    return running.finally(() => this.work.delete(running));
+  private addRunningWork<T>(running: Promise<T>): Promise<T> {
+    this.runningWork.add(running);
+    return running.finally(() => this.runningWork.delete(running));
   }
 }

@@ -10,7 +10,7 @@ import { isUid } from "../../providers/imap/uids";
 import { senderName } from "../accounts/identities";
 import type { EngineContext } from "../context";
 import { deleteForever } from "../mail/changeMail";
-import { withCurrentPaths } from "../mail/currentPaths";
+import { withCurrentAttachmentPaths } from "../mail/currentPaths";
 import { readEncryptedFile } from "./composeFiles";
 import type { LetterStates } from "./letterStates";
 
@@ -20,7 +20,7 @@ const COPY_BYTES_MAX = 64 * MB;
 
 /** The copies of drafts in the account's Drafts folder, so that they can be finished on another device. */
 export class ServerCopies {
-  private readonly madeAt = new Map<string, number>();
+  private readonly lastCopyAt = new Map<string, number>();
 
   constructor(
     private readonly context: EngineContext,
@@ -28,23 +28,23 @@ export class ServerCopies {
   ) {}
 
   isUploadDue(draftId: string): boolean {
-    return Date.now() - (this.madeAt.get(draftId) ?? 0) > UPLOAD_INTERVAL_MS;
+    return Date.now() - (this.lastCopyAt.get(draftId) ?? 0) > UPLOAD_INTERVAL_MS;
   }
 
   /** Makes the next save upload a copy, however recent the last one is. */
   copyOnNextSave(draftId: string): void {
-    this.madeAt.delete(draftId);
+    this.lastCopyAt.delete(draftId);
   }
 
   /** Queues a copy for the server. The draft is safe without it, so a failure is only logged. */
-  async queueUpload(unmapped: Draft, pictures?: DraftPictures): Promise<void> {
+  async queueUpload(savedDraft: Draft, pictures?: DraftPictures): Promise<void> {
     const { store } = this.context;
-    const draft = withCurrentPaths(this.context, unmapped);
+    const draft = withCurrentAttachmentPaths(this.context, savedDraft);
     const { id, accountId } = draft;
-    this.madeAt.set(id, Date.now());
+    this.lastCopyAt.set(id, Date.now());
     const account = store.getAccount(accountId);
-    const wanted = !draft.secure?.encrypt && measureDraft(draft, pictures) <= COPY_BYTES_MAX;
-    if (!account || !wanted || !store.findFolderByRole(accountId, "drafts")) return;
+    const canUpload = !draft.secure?.encrypt && measureDraft(draft, pictures) <= COPY_BYTES_MAX;
+    if (!account || !canUpload || !store.findFolderByRole(accountId, "drafts")) return;
     try {
       await nextTurn();
       const raw = await buildRaw(draft, {
@@ -56,15 +56,16 @@ export class ServerCopies {
         // Otherwise, finishing the letter on another device would silently drop these recipients.
         keepBcc: true,
       });
-      const kept = await store.saveQueuedMessage(raw);
+      const queuedId = await store.saveQueuedMessage(raw);
       // The letter may have been sent or deleted while its copy was made.
-      const now = this.states.allows(id, "change") ? store.getDraftWithoutPictures(id) : null;
-      if (now?.accountId !== accountId || now.secure?.encrypt) return store.deleteQueuedMessage(kept);
+      const currentDraft = this.states.allows(id, "change") ? store.getDraftWithoutPictures(id) : null;
+      if (currentDraft?.accountId !== accountId || currentDraft.secure?.encrypt)
+        return store.deleteQueuedMessage(queuedId);
       store.transaction(() => {
         store.cancelDraftPushes(accountId, id);
-        const previousRemoteDraftId = now.remoteDraftId;
+        const previousRemoteDraftId = currentDraft.remoteDraftId;
         const copy = { kind: "saveDraft" as const, draftId: id, previousRemoteDraftId };
-        store.enqueue(accountId, "saveDraft", copy, kept);
+        store.enqueue(accountId, "saveDraft", copy, queuedId);
       });
       this.context.kick(accountId);
     } catch (error) {

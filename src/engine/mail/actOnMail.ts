@@ -22,19 +22,19 @@ export function actOnMail(
   log: ActionLog,
   ifNoFolder: IfNoFolder,
 ): void {
-  const messages = () => context.store.getMessages(ids).filter(isHere);
+  const loadMessages = () => context.store.getMessages(ids).filter(isNotDeleted);
   switch (op.kind) {
     case "read":
     case "unread":
     case "star":
     case "unstar": {
       const patch = flagPatch(op)!;
-      const needing = messages().filter(({ flags }) => !hasFlags(flags, patch));
-      log.addUndo(applyFlags(context, needing, patch), needing.length);
+      const messagesToChange = loadMessages().filter(({ flags }) => !hasFlags(flags, patch));
+      log.addUndo(applyFlags(context, messagesToChange, patch), messagesToChange.length);
       break;
     }
     case "label": {
-      const existing = idsOf(messages());
+      const existing = idsOf(loadMessages());
       const labels = [op.labelId];
       log.addUndo(
         changeLabelsInBulk(context, existing, op.on ? labels : [], op.on ? [] : labels),
@@ -43,14 +43,14 @@ export function actOnMail(
       break;
     }
     case "tab": {
-      const existing = idsOf(messages());
+      const existing = idsOf(loadMessages());
       log.addUndo(putInTab(context, existing, op.category, "user"), existing.length);
       break;
     }
     case "deleteForever": {
       const { remainingMessages, beingSentCount } = localDrafts.deleteLetters(ids);
       log.beingSentCount += beingSentCount;
-      deleteForever(context, remainingMessages.filter(isHere));
+      deleteForever(context, remainingMessages.filter(isNotDeleted));
       break;
     }
     case "trash": {
@@ -58,17 +58,17 @@ export function actOnMail(
       log.beingSentCount += beingSentCount;
       // Undo runs these in reverse: the move first, then the letters, whose new copies replace the ones moved back.
       for (const inverse of undo) log.addUndo(inverse, 1);
-      moveMail(context, remainingMessages.filter(isHere), op, log, ifNoFolder);
+      moveMail(context, remainingMessages.filter(isNotDeleted), op, log, ifNoFolder);
       break;
     }
     default: {
-      const { messages, letterCount } = localDrafts.separateLetters(ids);
+      const { ordinaryMessages, letterCount } = localDrafts.separateLetters(ids);
       log.beingWrittenCount += letterCount;
-      moveMail(context, messages.filter(isHere), op, log, ifNoFolder);
+      moveMail(context, ordinaryMessages.filter(isNotDeleted), op, log, ifNoFolder);
     }
   }
 }
 
-const isHere = ({ flags }: MessageSummary) => !flags.deleted;
+const isNotDeleted = ({ flags }: MessageSummary) => !flags.deleted;
 const hasFlags = (flags: MessageSummary["flags"], { seen, flagged }: MessageFlagPatch) =>
   (seen === undefined || flags.seen === seen) && (flagged === undefined || flags.flagged === flagged);

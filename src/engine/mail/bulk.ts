@@ -8,7 +8,7 @@ import { newId } from "../../core/ids";
 import { filterInTurns } from "../../core/turns";
 import { type EngineContext, type EngineService, inBackground } from "../context";
 import type { Feature } from "../feature";
-import type { Letters } from "../letters/letters";
+import type { LettersFeature } from "../letters/letters";
 import type { LocalDrafts } from "../letters/localDrafts";
 import { BulkJob, type BulkSelection } from "./bulkJob";
 import { countServerOnly, type ServerOnlyMail } from "./serverOnlyMail";
@@ -127,7 +127,7 @@ export class Bulk implements EngineService {
   }
 }
 
-export function bulkFeature(context: EngineContext, { localDrafts }: Letters) {
+export function bulkFeature(context: EngineContext, { localDrafts }: LettersFeature) {
   const bulk = new Bulk(context, localDrafts);
   return { services: [bulk], requests: { bulk: bulk.requests() } } satisfies Feature;
 }

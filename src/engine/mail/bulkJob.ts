@@ -9,9 +9,9 @@ import type { Inverse } from "../undoStack";
 import { ActionLog } from "./actionLog";
 import { actOnMail } from "./actOnMail";
 import { destinationOf, isMove } from "./changeMail";
-import { changeOnServer, listUidsToChange, type ServerOnlyMail, wasOnServer } from "./serverOnlyMail";
+import { changeOnServer, listUidsToChange, type ServerOnlyMail, wasServerOnly } from "./serverOnlyMail";
 import { StepRunner } from "./stepRunner";
-import { ViewCopies } from "./viewCopies";
+import { VirtualFolderCopies } from "./virtualFolderCopies";
 
 const REPORT_MS = 100;
 
@@ -29,7 +29,7 @@ export class BulkJob {
   readonly id = newId();
   private done = 0;
   private failed = 0;
-  private readonly steps: StepRunner;
+  private readonly runner: StepRunner;
   private lastEventAt = 0;
   private undoSteps: { inverse: Inverse; count: number }[] = [];
 
@@ -40,7 +40,7 @@ export class BulkJob {
     private readonly op: BulkOp,
     private total: number,
   ) {
-    this.steps = new StepRunner(context);
+    this.runner = new StepRunner(context);
   }
 
   async run(): Promise<void> {
@@ -50,13 +50,13 @@ export class BulkJob {
     }
     const chosen = await this.idsToChange();
     // Folders such as "All Mail" show mail that is in another folder too. A move must take it only once.
-    const copies = new ViewCopies(this.context, this.op, chosen);
-    await this.steps.each(chosen, (ids) => {
+    const copies = new VirtualFolderCopies(this.context, this.op, chosen);
+    await this.runner.changeInBatches(chosen, (ids) => {
       this.changeLocal(copies.mergeIntoOriginals(ids));
       this.advance(ids.length);
     });
-    await this.steps.flush();
-    copies.syncViews();
+    await this.runner.announceFolders();
+    copies.syncVirtualFolders();
     if (this.op.kind === "label") this.context.emit("labels:changed", {});
     this.done = Math.max(this.done, this.total);
     if (this.op.kind !== "deleteForever") this.context.undo.push("Bulk", () => this.undo());
@@ -78,7 +78,7 @@ export class BulkJob {
   private async idsToChange(): Promise<string[]> {
     const { ids, idsNow, onServer } = this.selection;
     const counted = new Set(ids);
-    const isSelected = (id: string) => counted.has(id) || wasOnServer(this.context, onServer, id);
+    const isSelected = (id: string) => counted.has(id) || wasServerOnly(this.context, onServer, id);
     return filterInTurns(await idsNow(), isSelected);
   }
 
@@ -104,7 +104,7 @@ export class BulkJob {
     const destination = isMove(this.op) ? destinationOf(this.context, this.op, accountId) : null;
     const end = this.done + count;
     try {
-      const uids = await this.uidsOnServer(mail, destination);
+      const uids = await this.uidsToChange(mail, destination);
       this.done = Math.max(this.done, end - uids.length);
       for (const part of chunk(uids)) await this.changePartOnServer(mail, part, destination);
     } catch (error) {
@@ -117,7 +117,7 @@ export class BulkJob {
   }
 
   /** The UIDs that still need the change. */
-  private async uidsOnServer(mail: ServerOnlyMail, destination: Folder | null): Promise<number[]> {
+  private async uidsToChange(mail: ServerOnlyMail, destination: Folder | null): Promise<number[]> {
     const patch = flagPatch(this.op);
     if (!patch && !destination && this.op.kind !== "deleteForever") {
       throw new Error("There is no such folder");
@@ -151,14 +151,14 @@ export class BulkJob {
     this.failed = 0;
     this.report("undoing");
     for (const step of steps) {
-      await this.steps.run(step.inverse).catch((error) => {
+      await this.runner.run(step.inverse).catch((error) => {
         console.warn("[main] bulk undo", error);
         this.undoSteps.unshift(step);
         this.failed += step.count;
       });
       this.advance(step.count, "undoing");
     }
-    await this.steps.flush();
+    await this.runner.announceFolders();
     if (this.op.kind === "label") this.context.emit("labels:changed", {});
     if (this.failed > 0) this.context.undo.push("Bulk", () => this.undo());
     this.report("undone");

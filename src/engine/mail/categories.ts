@@ -7,7 +7,7 @@ import type { Feature } from "../feature";
 import { localDraftId } from "../letters/localDrafts";
 import type { Inverse } from "../undoStack";
 import { redrawInboxes, toMovedItem, touchFolders } from "./affectedMail";
-import { changeChosen } from "./chosenMail";
+import { changeChosenMail } from "./chosenMail";
 
 /** Puts mail in a tab. Returns a function that puts each message back. */
 export function putInTab(
@@ -40,7 +40,7 @@ export function categoriesFeature(context: EngineContext) {
           store.cats.counts({ ...scope, shown: ["primary", ...store.getSettings().inbox.categories] }),
         async move(ids, category) {
           const tab = requireCategory(category);
-          await changeChosen(context, "Move to tab", ids, (part, log) =>
+          await changeChosenMail(context, "Move to tab", ids, (part, log) =>
             log.addUndo(putInTab(context, part, tab, "user"), part.length),
           );
           if (ids.some(localDraftId)) throw new Refusal("letter-stays");

@@ -27,7 +27,7 @@ export function applyFlags(
   const before = groupBy(messages, ({ flags }) =>
     JSON.stringify(flags, undoRestoresAllFlags ? null : Object.keys(patch)),
   );
-  const alike = [...before].map(([flags, group]) => ({ flags, ids: idsOf(group) }));
+  const flagGroups = [...before].map(([flags, group]) => ({ flags, ids: idsOf(group) }));
   for (const [folderId, group] of groupByFolder(messages)) {
     const { accountId } = group[0]!;
     const ids = idsOf(group);
@@ -41,7 +41,7 @@ export function applyFlags(
   }
   return () => {
     // Loaded again, since they may be in another folder by now.
-    for (const { flags, ids } of alike) applyFlags(context, store.getMessages(ids), JSON.parse(flags));
+    for (const { flags, ids } of flagGroups) applyFlags(context, store.getMessages(ids), JSON.parse(flags));
   };
 }
 
@@ -83,14 +83,14 @@ export function moveTo(
   };
 }
 
-function moveBack(context: EngineContext, { ids, fromFolderId, originId }: Origin): void {
+function moveBack(context: EngineContext, { ids, fromFolderId, returnFolderId }: Origin): void {
   const { store, workers } = context;
-  const origin = store.getFolder(originId);
+  const origin = store.getFolder(returnFolderId);
   if (!origin) return;
   moveTo(context, store.getMessages(ids), origin);
-  if (originId === fromFolderId) return;
+  if (returnFolderId === fromFolderId) return;
   // Only the server knows what became of the original, and when the view shows the mail again.
-  for (const id of [originId, fromFolderId]) void workers.get(origin.accountId)?.syncFolderById(id);
+  for (const id of [returnFolderId, fromFolderId]) void workers.get(origin.accountId)?.syncFolderById(id);
 }
 
 const ROLES = {

@@ -14,7 +14,7 @@ type Change = (ids: string[], log: ActionLog) => void;
  * Changes the mail that the user has chosen, as one entry on the undo stack. A few messages are changed
  * immediately. Many are changed in steps, and Undo and the next such action wait until they are done.
  */
-export async function changeChosen(
+export async function changeChosenMail(
   context: EngineContext,
   label: string,
   ids: string[],
@@ -29,7 +29,9 @@ export async function changeChosen(
     if (ids.length <= CHANGE_BATCH) {
       changePart(ids);
     } else {
-      const working = steps.each(store.sortByFolder(ids), changePart).finally(() => steps.flush());
+      const working = steps
+        .changeInBatches(store.sortByFolder(ids), changePart)
+        .finally(() => steps.announceFolders());
       undo.runningAction = working.catch(() => {});
       await working;
     }

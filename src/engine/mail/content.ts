@@ -4,7 +4,7 @@ import { isConnectionError } from "../../common/errors";
 import { markInline } from "../../common/html/shownPictures";
 import type { Attachment, MessageSummary } from "../../common/records/messages";
 import type { MessageContent } from "../../common/records/requests";
-import { lacksSurroundings } from "../../core/secure/quotableBody";
+import { needsReread } from "../../core/secure/quotableBody";
 import type { EngineContext } from "../context";
 import { withoutHangingHtml } from "./plainOnly";
 
@@ -42,10 +42,10 @@ export async function loadMessageContent(
 /** Loads a message that a new letter quotes. If an earlier version stored it, it may have to be downloaded again. */
 export async function loadQuotedContent(context: EngineContext, id: string): Promise<MessageContent> {
   const content = await loadMessageContent(context, id);
-  if (!lacksSurroundings(content.body?.security)) return content;
+  if (!needsReread(content.body?.security)) return content;
   const reading = context.worker(context.message(id).accountId).fetchBody(id);
-  const failure = reading.catch((error) => console.warn("[main] a message could not be read again:", error));
-  await Promise.race([failure, sleep(REREAD_MS, null, { ref: false })]);
+  const attempt = reading.catch((error) => console.warn("[main] a message could not be read again:", error));
+  await Promise.race([attempt, sleep(REREAD_MS, null, { ref: false })]);
   return loadMessageContent(context, id);
 }
 
@@ -111,8 +111,8 @@ export class ReceivedFiles {
     try {
       return await use(attachment, attachment.localPath);
     } catch (error) {
-      const isSound = this.context.deps.vault.readBytes(attachment.localPath).then(() => true);
-      if (await isSound.catch(() => false)) throw error;
+      const rereading = this.context.deps.vault.readBytes(attachment.localPath).then(() => true);
+      if (await rereading.catch(() => false)) throw error;
       const fresh = await download(this.context, attachment);
       return fresh?.localPath ? use(fresh, fresh.localPath) : null;
     }

@@ -4,7 +4,7 @@ import type { Feature } from "../feature";
 import { localDraftId } from "../letters/localDrafts";
 import type { Inverse } from "../undoStack";
 import { redrawInboxes, touchFolders } from "./affectedMail";
-import { changeChosen } from "./chosenMail";
+import { changeChosenMail } from "./chosenMail";
 
 export function labelsFeature(context: EngineContext) {
   const { store, emit } = context;
@@ -23,7 +23,7 @@ export function labelsFeature(context: EngineContext) {
           redrawInboxes(context);
         },
         async apply(ids, add = [], remove = []) {
-          await changeChosen(context, "Labels", ids, (part, log) =>
+          await changeChosenMail(context, "Labels", ids, (part, log) =>
             log.addUndo(changeLabels(context, part, add, remove), part.length),
           );
           if (ids.some(localDraftId)) throw new Refusal("letter-unmarked");

@@ -8,32 +8,32 @@ import { visibleThread } from "../../core/visibleThread";
 import type { EngineContext } from "../context";
 import type { Feature } from "../feature";
 import { BEING_SENT } from "../letters/letterStates";
-import type { Letters } from "../letters/letters";
+import type { LettersFeature } from "../letters/letters";
 import { localDraftId } from "../letters/localDrafts";
 import { actOnMail } from "./actOnMail";
 import { applyFlags } from "./changeMail";
-import { changeChosen } from "./chosenMail";
+import { changeChosenMail } from "./chosenMail";
 import { loadMessageContent } from "./content";
 import { findMoved } from "./movedMail";
-import { ViewCopies } from "./viewCopies";
+import { VirtualFolderCopies } from "./virtualFolderCopies";
 
 const READ_BATCH = 50;
 
 /** Everything the user does with existing mail. */
-export function messagesFeature(context: EngineContext, { localDrafts }: Letters) {
+export function messagesFeature(context: EngineContext, { localDrafts }: LettersFeature) {
   const { store, undo } = context;
   const older = new OlderMail(context);
   /** If some letters can't be deleted or moved, handles the rest first, then throws. */
   const act = async (label: string, op: BulkOp, ids: string[]) => {
     // Folders such as "All Mail" show mail that is in another folder too. A move must take it only once.
-    const copies = new ViewCopies(context, op, ids);
-    const { beingSentCount, beingWrittenCount } = await changeChosen(context, label, ids, (part, log) => {
+    const copies = new VirtualFolderCopies(context, op, ids);
+    const { beingSentCount, beingWrittenCount } = await changeChosenMail(context, label, ids, (part, log) => {
       actOnMail(context, localDrafts, copies.mergeIntoOriginals(part), op, log, "fail");
       // An empty step, in case the mail is gone: see `Change`.
       if (op.kind !== "deleteForever" && log.beingSentCount + log.beingWrittenCount === 0)
         log.addUndo(() => {}, 0);
     });
-    copies.syncViews();
+    copies.syncVirtualFolders();
     if (beingSentCount > 0) throw new Refusal(BEING_SENT);
     if (beingWrittenCount > 0) throw new Refusal("letter-stays");
   };
@@ -49,7 +49,7 @@ export function messagesFeature(context: EngineContext, { localDrafts }: Letters
         findMoved: (gone) => findMoved(context, gone),
         async thread(threadId, accountId, openedId) {
           if (openedId && localDraftId(openedId)) return localDrafts.getConversation(openedId);
-          const { thread, messages } = await conversation(context, threadId, accountId, openedId);
+          const { thread, messages } = await loadConversation(context, threadId, accountId, openedId);
           return { thread, messages: messages.map((message) => localDrafts.withDraftText(message)) };
         },
         search: (query, accountId?) =>
@@ -63,7 +63,7 @@ export function messagesFeature(context: EngineContext, { localDrafts }: Letters
             applyFlags(context, store.getMessages(ids), patch);
             return;
           }
-          await changeChosen(context, "Flag change", ids, (part, log) =>
+          await changeChosenMail(context, "Flag change", ids, (part, log) =>
             log.addUndo(
               applyFlags(context, store.getMessages(part), patch, { undoRestoresAllFlags: true }),
               part.length,
@@ -89,7 +89,7 @@ export function messagesFeature(context: EngineContext, { localDrafts }: Letters
   } satisfies Feature;
 }
 
-async function conversation(
+async function loadConversation(
   context: EngineContext,
   threadId: string,
   accountId?: string,

@@ -8,7 +8,7 @@ import { idsOf } from "./affectedMail";
 export interface Origin {
   ids: string[];
   fromFolderId: string;
-  originId: string;
+  returnFolderId: string;
 }
 
 /**
@@ -25,7 +25,7 @@ export function recordOrigins(
     from && isVirtualFolder(from)
       ? groupBy(messages, (copy) => copyLabelsFromOriginal(context, copy) ?? fromFolderId)
       : new Map([[fromFolderId, messages]]);
-  return [...groups].map(([originId, group]) => ({ ids: idsOf(group), fromFolderId, originId }));
+  return [...groups].map(([returnFolderId, group]) => ({ ids: idsOf(group), fromFolderId, returnFolderId }));
 }
 
 /** Gives a view's copy the labels of the same mail in a real folder, and returns that folder's id. */

@@ -32,12 +32,12 @@ async function serverOnlyUids(
 ): Promise<number[]> {
   const stored = await store.listRemoteIds(folder.id);
   const pending = new PendingChanges(store, folder);
-  const isHere = (uid: number) =>
+  const isKnown = (uid: number) =>
     stored.has(String(uid)) || pending.isMovedOut(String(uid)) || pending.mayBeArriving(uid);
   const existedAtCount = (uid: number) => uidNextAtCount === null || uid < uidNextAtCount;
   const found = await filterInTurns(
     uids,
-    (uid) => Number.isInteger(uid) && uid > 0 && existedAtCount(uid) && !isHere(uid),
+    (uid) => Number.isInteger(uid) && uid > 0 && existedAtCount(uid) && !isKnown(uid),
   );
   return [...new Set(found)].sort((a, b) => b - a);
 }
@@ -65,7 +65,7 @@ export async function countServerOnly(
 }
 
 /** Whether a message that is now stored locally was only on the server at the time of the count. */
-export function wasOnServer(
+export function wasServerOnly(
   { store }: EngineContext,
   counted: readonly ServerOnlyMail[],
   id: string,
@@ -113,8 +113,8 @@ export async function changeOnServer(
     const moved = await worker.remoteMove(folderId, uids, destination.id, uidValidity);
     const newUids = [...moved.values()].map(Number).filter((uid) => uid > 0);
     log.addUndo(async () => {
-      const back = context.worker(accountId);
-      await back.remoteMove(destination.id, newUids, folderId, destination.uidValidity);
+      const currentWorker = context.worker(accountId);
+      await currentWorker.remoteMove(destination.id, newUids, folderId, destination.uidValidity);
       context.emit("messages:changed", { accountId, folderId });
       context.emit("messages:changed", { accountId, folderId: destination.id });
     }, newUids.length);

@@ -4,10 +4,10 @@ import type { MessageSummary } from "../../common/records/messages";
 import { nowIso } from "../../core/ids";
 import type { EngineContext, EngineService } from "../context";
 import type { Feature } from "../feature";
-import type { Letters } from "../letters/letters";
+import type { LettersFeature } from "../letters/letters";
 import { idsOf, touchFolders } from "./affectedMail";
 import { applyFlags } from "./changeMail";
-import { changeChosen } from "./chosenMail";
+import { changeChosenMail } from "./chosenMail";
 
 /** Brings snoozed mail back when it is due, including mail that fell due while the program was closed. */
 export class SnoozeAlarm implements EngineService {
@@ -48,7 +48,7 @@ export class SnoozeAlarm implements EngineService {
   }
 }
 
-export function snoozeFeature(context: EngineContext, { localDrafts }: Letters) {
+export function snoozeFeature(context: EngineContext, { localDrafts }: LettersFeature) {
   const { store } = context;
   return {
     services: [new SnoozeAlarm(context)],
@@ -58,18 +58,18 @@ export function snoozeFeature(context: EngineContext, { localDrafts }: Letters) 
           const time = new Date(until);
           if (Number.isNaN(time.getTime())) throw new Error("Invalid snooze time");
           let lettersStay = false;
-          await changeChosen(context, "Snooze", ids, (chosen, log) => {
-            const { messages, letterCount } = localDrafts.separateLetters(chosen);
+          await changeChosenMail(context, "Snooze", ids, (chosen, log) => {
+            const { ordinaryMessages, letterCount } = localDrafts.separateLetters(chosen);
             if (letterCount > 0) lettersStay = true;
-            if (lettersStay && messages.length === 0) return;
-            const part = idsOf(messages);
-            const before = messages.map(({ id }) => store.getSnooze(id));
-            store.snoozeMessages(messages, time.toISOString());
+            if (lettersStay && ordinaryMessages.length === 0) return;
+            const part = idsOf(ordinaryMessages);
+            const before = ordinaryMessages.map(({ id }) => store.getSnooze(id));
+            store.snoozeMessages(ordinaryMessages, time.toISOString());
             // Tells the window that the folders of these messages have changed.
             touchFolders(context, part);
             log.addUndo(() => {
               store.unsnooze(part);
-              for (const [at, message] of messages.entries()) {
+              for (const [at, message] of ordinaryMessages.entries()) {
                 const snooze = before[at];
                 if (snooze && !snooze.wokeAt) store.snoozeMessages([message], snooze.until);
               }

@@ -20,8 +20,8 @@ it("reports folders that change at every step only now and then", async () => {
     const end = performance.now() + 6;
     while (performance.now() < end);
   };
-  await steps.each(Array(1500).fill("mail"), workForAWhile);
-  await steps.flush();
+  await steps.changeInBatches(Array(1500).fill("mail"), workForAWhile);
+  await steps.announceFolders();
   expect(new Set(told).size).toBe(2);
   expect(told.length).toBeLessThan(turns);
 });

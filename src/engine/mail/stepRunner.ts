@@ -13,10 +13,10 @@ export class StepRunner {
   constructor(private readonly context: EngineContext) {}
 
   /** Changes the items in batches small enough not to hold up the window. */
-  async each<T>(items: readonly T[], change: (part: T[]) => unknown): Promise<void> {
+  async changeInBatches<T>(items: readonly T[], change: (part: T[]) => unknown): Promise<void> {
     const step = (part: T[]) => {
       this.context.deferFolderEvents(this.changed, () => change(part));
-      if (performance.now() - this.lastEventAt > ANNOUNCE_MS) inBackground(() => this.flush());
+      if (performance.now() - this.lastEventAt > ANNOUNCE_MS) inBackground(() => this.announceFolders());
     };
     await processInTurns(items, CHANGE_BATCH_MIN, step, () => this.context.store.waitForWriteTurn());
   }
@@ -24,18 +24,18 @@ export class StepRunner {
   async run(step: () => unknown): Promise<void> {
     await this.context.store.waitForWriteTurn();
     await this.context.deferFolderEvents(this.changed, step);
-    if (performance.now() - this.lastEventAt > ANNOUNCE_MS) await this.flush();
+    if (performance.now() - this.lastEventAt > ANNOUNCE_MS) await this.announceFolders();
   }
 
   async runAll(steps: readonly (() => unknown)[]): Promise<void> {
     for (const step of steps) await this.run(step);
-    await this.flush();
+    await this.announceFolders();
   }
 
   /**
    * Announces the remaining folders. Counting a large folder takes as long as a step, so each gets a turn of its own.
    */
-  async flush(): Promise<void> {
+  async announceFolders(): Promise<void> {
     this.lastEventAt = performance.now();
     // Folders that change again meanwhile are announced next time.
     for (const [folderId, accountId] of [...this.changed]) {

@@ -22,7 +22,7 @@ export async function saveBulk(store: MailDb, plan: BulkPlan, ids: readonly stri
   // A job left behind by a full disk must not be applied to these messages.
   store.deleteKv(JOB);
   await store.writeInTurns([...parts.entries()], 1, (batch) => {
-    for (const [part, some] of batch) store.setKv(idsKey(part), some);
+    for (const [part, partIds] of batch) store.setKv(idsKey(part), partIds);
   });
   // Written last, so that the job never exists with an incomplete list of messages.
   store.setKv(JOB, { ...plan, parts: parts.length } satisfies SavedBulk);

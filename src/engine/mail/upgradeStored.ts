@@ -4,18 +4,18 @@ import { redrawInboxes } from "./affectedMail";
 
 const ROWS_BATCH = 300;
 const PAUSE_MS = 250;
-const FIRST_RISK_MS = 2500;
-const FIRST_SNIPPET_MS = 500;
+const RISK_DELAY_MS = 2500;
+const SNIPPET_DELAY_MS = 500;
 
 /** Updates mail that was stored by an earlier version, a few rows at a time: first the risk, then the snippets. */
 export class StoredMailUpgrade implements EngineService {
   private timer: NodeJS.Timeout | undefined;
-  private readonly newSnippets = new Set<string>();
+  private readonly changedAccountIds = new Set<string>();
 
   constructor(private readonly context: EngineContext) {}
 
   start(): void {
-    this.after(FIRST_RISK_MS, () =>
+    this.after(RISK_DELAY_MS, () =>
       inBackground(async () => {
         await this.context.store.risk.warmUp();
         this.assessRisk();
@@ -38,14 +38,14 @@ export class StoredMailUpgrade implements EngineService {
       return;
     }
     redrawInboxes(this.context);
-    this.after(FIRST_SNIPPET_MS, () => this.refreshSnippets());
+    this.after(SNIPPET_DELAY_MS, () => this.refreshSnippets());
   }
 
   private refreshSnippets(): void {
     const ended = { done: true, changed: [] };
     const { done, changed } = attempt(() => this.context.store.refreshQuoteFreeSnippets(ROWS_BATCH), ended);
-    for (const accountId of changed) this.newSnippets.add(accountId);
-    if (done) redrawInboxes(this.context, this.newSnippets);
+    for (const accountId of changed) this.changedAccountIds.add(accountId);
+    if (done) redrawInboxes(this.context, this.changedAccountIds);
     else this.after(PAUSE_MS, () => this.refreshSnippets());
   }
 }

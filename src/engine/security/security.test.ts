@@ -14,7 +14,7 @@ it("doesn't export a secret key if the app locks while the save dialog is open",
     passphrase: null,
   });
   const path = join(folder, "key.asc");
-  desktop.dialogs.saveFile = async () => {
+  desktop.dialogs.chooseSavePath = async () => {
     lock.lock();
     return path;
   };

@@ -28,7 +28,7 @@ export function securityFeature(context: EngineContext, { updateStatus }: Update
   const { security, telemetry, lock, desktop } = deps;
 
   const pick = async (name: string, extensions: string[]) =>
-    (await desktop.dialogs.openFiles({ filters: [{ name, extensions }] }))[0] ?? null;
+    (await desktop.dialogs.chooseFiles({ filters: [{ name, extensions }] }))[0] ?? null;
 
   async function runAndAnnounce<T>(work: T | Promise<T>, feature?: string): Promise<T> {
     const result = await work;

@@ -20,7 +20,7 @@ const MESSAGE_MAX = 1000;
 const READ_MAX = 2001;
 const OWNER_ONLY = 0o600;
 
-const loggable = (value: unknown) =>
+const toLoggable = (value: unknown) =>
   typeof value === "object" && value !== null ? failureNote(value) : value;
 
 interface RotatingLogOptions {
@@ -66,7 +66,7 @@ export class RotatingLog {
     try {
       const cleanTag = tag.replace(/[^A-Za-z0-9_.-]/g, "").slice(0, 20) || "app";
       const head = `${this.now().toISOString()} ${level.toUpperCase()} [${cleanTag}] `;
-      this.append(`${head}${this.redactLine(String(loggable(message)))}\n`);
+      this.append(`${head}${this.redactLine(String(toLoggable(message)))}\n`);
     } catch {
       // A log that can't be written must not break the code that logs.
     } finally {
@@ -79,7 +79,7 @@ export class RotatingLog {
     const lines: string[] = [];
     for (let n = 0; n < this.maxFiles && lines.length < count; n++) {
       try {
-        const found = readFileSync(this.nth(n), "utf8").split("\n").filter(Boolean);
+        const found = readFileSync(this.nthFile(n), "utf8").split("\n").filter(Boolean);
         lines.unshift(...found.slice(-(count - lines.length)));
       } catch {}
     }
@@ -97,7 +97,7 @@ export class RotatingLog {
       (...args: unknown[]) => {
         original.apply(target, args);
         const tag = typeof args[0] === "string" ? /^\[([A-Za-z0-9_.-]{1,20})\]/.exec(args[0])?.[1] : null;
-        this.write(level, tag ?? "console", format(...args.map(loggable)));
+        this.write(level, tag ?? "console", format(...args.map(toLoggable)));
       };
     target.warn = mirror("warn", warn);
     target.error = mirror("error", error);
@@ -130,19 +130,19 @@ export class RotatingLog {
   private adoptFiles(): void {
     this.size = existsSync(this.file) ? statSync(this.file).size : 0;
     for (let n = 0; n < this.maxFiles; n++) {
-      if (existsSync(this.nth(n))) chmodSync(this.nth(n), OWNER_ONLY);
+      if (existsSync(this.nthFile(n))) chmodSync(this.nthFile(n), OWNER_ONLY);
     }
   }
 
   private rotate(): void {
-    rmSync(this.nth(this.maxFiles - 1), { force: true });
+    rmSync(this.nthFile(this.maxFiles - 1), { force: true });
     for (let n = this.maxFiles - 2; n >= 0; n--) {
-      if (existsSync(this.nth(n))) renameSync(this.nth(n), this.nth(n + 1));
+      if (existsSync(this.nthFile(n))) renameSync(this.nthFile(n), this.nthFile(n + 1));
     }
     this.size = 0;
   }
 
-  private nth(n: number): string {
+  private nthFile(n: number): string {
     return n === 0 ? this.file : join(this.dir, `nuvelo-mail.${n}.log`);
   }
 }

@@ -55,7 +55,7 @@ export async function setFlags(
 }
 
 /** Deletes permanently, and verifies that the mail is gone. */
-export async function deleteForGood(
+export async function expungeAndVerify(
   connection: ImapConnection,
   folder: Folder,
   remoteIds: readonly string[],
@@ -99,12 +99,13 @@ async function expunge(
 ): Promise<boolean> {
   const remove = () => client.messageDelete(range, { uid: true });
   if (client.capabilities.has("UIDPLUS")) return remove();
-  const othersMarked = async () => (await markedAsDeleted(client, folder)).filter((uid) => !chosen.has(uid));
-  const spared = uidSets(await othersMarked());
+  const listOthersMarked = async () =>
+    (await listMarkedAsDeleted(client, folder)).filter((uid) => !chosen.has(uid));
+  const spared = uidSets(await listOthersMarked());
   const options = { uid: true, silent: true };
   try {
     for (const others of spared) await client.messageFlagsRemove(others, [FLAG_MAP.deleted], options);
-    if (spared.length > 0 && (await othersMarked()).length > 0) return false;
+    if (spared.length > 0 && (await listOthersMarked()).length > 0) return false;
     return await remove();
   } finally {
     for (const others of spared) {
@@ -114,7 +115,7 @@ async function expunge(
   }
 }
 
-async function markedAsDeleted(client: ImapFlow, folder: Folder): Promise<number[]> {
+async function listMarkedAsDeleted(client: ImapFlow, folder: Folder): Promise<number[]> {
   await client.noop();
   const found = await client.search({ deleted: true }, { uid: true });
   assertDone(client, found, `The server refused to search ${folder.name}`);
@@ -139,10 +140,10 @@ export async function append(
     .filter((name) => flags[name])
     .map((name) => FLAG_MAP[name]);
   const message = Buffer.from(raw.buffer, raw.byteOffset, raw.byteLength);
-  const store = (client: ImapFlow) => client.append(folder.remoteId, message, names);
+  const appendWith = (client: ImapFlow) => client.append(folder.remoteId, message, names);
   const stored = await (message.length > BIG_APPEND_BYTES
-    ? onSeparateConnection(connection, message.length, store)
-    : connection.run(store));
+    ? onSeparateConnection(connection, message.length, appendWith)
+    : connection.run(appendWith));
   if (!stored) throw new Error(`The server did not store a message in ${folder.name}`);
   if (stored.uid) return String(stored.uid);
 

@@ -5,30 +5,34 @@ import type { DiscoveryResult } from "../../common/records/sync";
 
 const MX_TIMEOUT_MS = 4000;
 
-type Found = Omit<DiscoveryResult, "confident">;
+type KnownProvider = Omit<DiscoveryResult, "confident">;
 
 const [, , YAHOO, ICLOUD] = MAIL_PRESETS;
-const GMAIL: Found = { provider: "gmail" };
-const MICROSOFT: Found = { provider: "microsoft" };
-const ZOHO: Found = {
+const GMAIL: KnownProvider = { provider: "gmail" };
+const MICROSOFT: KnownProvider = { provider: "microsoft" };
+const ZOHO: KnownProvider = {
   provider: "imap",
   imap: server("imap.zoho.com", 993),
   smtp: server("smtp.zoho.com", 465),
 };
-const FASTMAIL: Found = {
+const FASTMAIL: KnownProvider = {
   provider: "imap",
   imap: server("imap.fastmail.com", 993),
   smtp: server("smtp.fastmail.com", 465),
 };
 /** Proton's mail is accessed through its bridge program on the user's computer. */
-const PROTON: Found = {
+const PROTON: KnownProvider = {
   provider: "imap",
   imap: server("127.0.0.1", 1143, false),
   smtp: server("127.0.0.1", 1025, false),
 };
-const serversOf = ({ imap, smtp }: typeof YAHOO | typeof ICLOUD): Found => ({ provider: "imap", imap, smtp });
+const serversOf = ({ imap, smtp }: typeof YAHOO | typeof ICLOUD): KnownProvider => ({
+  provider: "imap",
+  imap,
+  smtp,
+});
 
-const PROVIDERS_BY_DOMAIN = new Map<string, Found>([
+const PROVIDERS_BY_DOMAIN = new Map<string, KnownProvider>([
   ["gmail.com", GMAIL],
   ["googlemail.com", GMAIL],
   ["outlook.com", MICROSOFT],
@@ -44,7 +48,7 @@ const PROVIDERS_BY_DOMAIN = new Map<string, Found>([
 ]);
 
 /** Identifies a domain's mail provider by the suffix of its MX host. */
-const MX_HINTS: readonly [ending: string, found: Found][] = [
+const MX_HINTS: readonly [ending: string, found: KnownProvider][] = [
   ["google.com", GMAIL],
   ["googlemail.com", GMAIL],
   ["outlook.com", MICROSOFT],

@@ -33,22 +33,22 @@ export async function enqueueSend(
   complete: () => void = () => {},
 ): Promise<void> {
   const { accountId, parts, messageId, sendId, draftId } = job;
-  const kept: string[] = [];
-  for (const { raw } of parts) kept.push(await db.saveQueuedMessage(raw));
+  const queuedIds: string[] = [];
+  for (const { raw } of parts) queuedIds.push(await db.saveQueuedMessage(raw));
   const copy = job.sentRaw ?? parts[0]?.raw;
-  const keptCopy = copy && (await db.saveQueuedMessage(copy));
+  const queuedCopyId = copy && (await db.saveQueuedMessage(copy));
 
   db.transaction(() => {
     for (const [index, { envelope }] of parts.entries()) {
       const isLast = index === parts.length - 1;
       const payload = { envelope, draftId: isLast ? draftId : null, sendId };
-      db.enqueue(accountId, "send", { kind: "send", ...payload }, kept[index]);
+      db.enqueue(accountId, "send", { kind: "send", ...payload }, queuedIds[index]);
     }
-    if (keptCopy) {
+    if (queuedCopyId) {
       // Even without a Sent folder, this row is needed to count the parts that have been sent.
       const folderId = db.findFolderByRole(accountId, "sent")?.id ?? "";
       const payload = { folderId, messageId, sendId, parts: parts.length };
-      db.enqueue(accountId, "fileSent", { kind: "fileSent", ...payload }, keptCopy);
+      db.enqueue(accountId, "fileSent", { kind: "fileSent", ...payload }, queuedCopyId);
     }
     complete();
     // A newer copy may have reached the server while the message was being stored.

@@ -6,7 +6,7 @@ import type {
   MessageStructureObject,
 } from "imapflow";
 import { safeDisplayName } from "../../common/addresses";
-import { withoutBidiOverrides } from "../../common/html/withoutInvisible";
+import { withoutBidiOverrides } from "../../common/html/withoutInvisibleChars";
 import type { Folder } from "../../common/records/accounts";
 import type { CategoryHints, InboxCategory } from "../../common/records/categories";
 import {
@@ -22,7 +22,7 @@ import { RISK_HEADER_FIELDS } from "../../core/risk/assessRisk";
 import type { ListedMail, MailTraits } from "../mailTraits";
 import { uidSets } from "./uids";
 
-const NAMES_MAX = 50;
+const ATTACHMENT_NAMES_MAX = 50;
 
 /** The header fields used to categorise and assess a message before its body is downloaded. */
 export const HINT_FIELDS: string[] = [...CATEGORY_HEADER_FIELDS, ...RISK_HEADER_FIELDS];
@@ -160,7 +160,7 @@ export function toEnvelope(folder: Folder, message: FetchMessageObject, id = new
   const traits = traitsOf(message);
   const { messageId } = traits;
   const inReplyTo = withoutBrackets(envelope.inReplyTo) ?? firstId(fields?.["in-reply-to"]);
-  const from = addresses(envelope.from)[0] ?? null;
+  const from = toEmailAddresses(envelope.from)[0] ?? null;
   const attachmentNames = namesOfAttachments(bodyStructure);
   const hints: CategoryHints = {
     ...(fields && { headers: fields }),
@@ -174,10 +174,10 @@ export function toEnvelope(folder: Folder, message: FetchMessageObject, id = new
     ...traits,
     threadId: firstId(fields?.references) ?? inReplyTo ?? messageId ?? `uid:${folder.id}:${uid}`,
     from,
-    to: addresses(envelope.to),
-    cc: addresses(envelope.cc),
-    bcc: addresses(envelope.bcc),
-    replyTo: addresses(envelope.replyTo),
+    to: toEmailAddresses(envelope.to),
+    cc: toEmailAddresses(envelope.cc),
+    bcc: toEmailAddresses(envelope.bcc),
+    replyTo: toEmailAddresses(envelope.replyTo),
     snippet: "",
     flags: readFlags(flags),
     hasAttachments: hasAttachmentParts(bodyStructure),
@@ -189,7 +189,7 @@ export function toEnvelope(folder: Folder, message: FetchMessageObject, id = new
 
 const firstId = (field: string | undefined): string | null => /<([^>]+)>/.exec(field ?? "")?.[1] ?? null;
 
-function addresses(list: MessageAddressObject[] | undefined): EmailAddress[] {
+function toEmailAddresses(list: MessageAddressObject[] | undefined): EmailAddress[] {
   return (list ?? []).flatMap(({ name, address }) =>
     address ? [{ name: safeDisplayName(shortenForList(name)), email: address }] : [],
   );
@@ -204,7 +204,7 @@ function isoDate(date: Date | string | undefined): string | null {
 export function namesOfAttachments(structure: MessageStructureObject | undefined): string[] {
   const names: string[] = [];
   const visit = (node: MessageStructureObject) => {
-    if (names.length === NAMES_MAX) return;
+    if (names.length === ATTACHMENT_NAMES_MAX) return;
     const name = node.dispositionParameters?.filename ?? node.parameters?.name;
     const isText = node.type?.toLowerCase().startsWith("text/");
     if (name && (node.disposition?.toLowerCase() === "attachment" || !isText))
@@ -235,12 +235,12 @@ async function addGmailCategories(client: ImapFlow, envelopes: MessageEnvelope[]
   const ranges = uidSets(envelopes.map(({ remoteId }) => Number(remoteId)));
   const tabs = new Map<string, InboxCategory>();
   for (const tab of GMAIL_TABS) {
-    for (const uid of ranges) {
+    for (const uidSet of ranges) {
       const found = await client
-        .search({ uid, gmraw: `category:${tab}` }, { uid: true })
+        .search({ uid: uidSet, gmraw: `category:${tab}` }, { uid: true })
         .catch(() => false as const);
       if (!found) return;
-      for (const each of found) if (!tabs.has(String(each))) tabs.set(String(each), tab);
+      for (const uid of found) if (!tabs.has(String(uid))) tabs.set(String(uid), tab);
     }
   }
   for (const envelope of envelopes) {

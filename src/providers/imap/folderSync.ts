@@ -79,8 +79,8 @@ async function fetchReportedChanges(
   if (end - uidNext - arrived.length > UNUSED_UIDS_MAX) return null;
   const { flagUpdates, vanished } = await fetchFlagsAndDeletions(client, end, modseq);
 
-  const now = client.mailbox ? client.mailbox.exists : 0;
-  const missing = messages + arrived.length - now;
+  const countNow = client.mailbox ? client.mailbox.exists : 0;
+  const missing = messages + arrived.length - countNow;
   const reported = vanished.filter((uid) => uid < uidNext);
   const deleted = await filterInTurns(reported.map(String), isKnown);
   // Servers may report a deletion more than once, so `reported` is only an upper limit.
@@ -94,7 +94,7 @@ async function fetchReportedChanges(
     firstNewUid: uidNext,
     removed: [...deleted, ...passedThrough],
     flagUpdates: await filterInTurns(flagUpdates, isStored),
-    messages: now,
+    messages: countNow,
     lastUid: end - 1,
   };
 }
@@ -136,7 +136,7 @@ async function compareAll(client: ImapFlow, folder: Folder, options: SyncOptions
   // The first sync fetches the newest mail first. Later ones start with the oldest, so that an interruption
   // leaves no gap below the newest stored message.
   if (isFirst) newUids.reverse();
-  const { stored, gone } = await compare(uids, known);
+  const { stored, gone } = await splitStoredAndGone(uids, known);
   await nextTurn();
   const { modseq } = readCursor(folder);
   const flagUpdates: FlagUpdate[] = [];
@@ -159,7 +159,7 @@ async function compareAll(client: ImapFlow, folder: Folder, options: SyncOptions
 }
 
 /** Splits the locally stored messages into those that the server still has and those that are gone. */
-async function compare(uids: readonly number[], known: ReadonlyMap<string, KnownMessage>) {
+async function splitStoredAndGone(uids: readonly number[], known: ReadonlyMap<string, KnownMessage>) {
   const stored = await filterInTurns(uids, (uid) => known.has(String(uid)));
   if (stored.length === known.size) return { stored, gone: [] };
   const present = new Set(stored);

@@ -63,11 +63,11 @@ function roleFromName(name: string, parent: string | null, isUnderPrefix: boolea
   return isBin && !isInStandardPlace ? "custom" : role;
 }
 
-type Listed = Pick<ListResponse, "path" | "delimiter" | "flags" | "status">;
+type ListedFolder = Pick<ListResponse, "path" | "delimiter" | "flags" | "status">;
 const SPECIAL_USE = /^\\(inbox|sent|drafts|trash|junk|spam|archive|flagged|starred|important|all|allmail)$/i;
 
 /** `prefix` is what the server puts before all of the user's folders, such as "Mail/". */
-export function toRemoteFolders(listing: readonly Listed[], prefix = ""): RemoteFolder[] {
+export function toRemoteFolders(listing: readonly ListedFolder[], prefix = ""): RemoteFolder[] {
   const usable = listing.filter(
     ({ flags }) => !hasFlag(flags, "\\noselect") && !hasFlag(flags, "\\nonexistent"),
   );
@@ -85,7 +85,7 @@ export function toRemoteFolders(listing: readonly Listed[], prefix = ""): Remote
 const specialUseOf = (flags: ReadonlySet<string>): string | null =>
   [...flags].find((flag) => SPECIAL_USE.test(flag)) ?? null;
 
-function toRemoteFolder({ path, delimiter, flags, status }: Listed, prefix: string): RemoteFolder {
+function toRemoteFolder({ path, delimiter, flags, status }: ListedFolder, prefix: string): RemoteFolder {
   const separator = delimiter || "/";
   const segments = path.split(separator);
   const name = segments.at(-1) ?? path;

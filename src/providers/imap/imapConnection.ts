@@ -6,7 +6,7 @@ import type { ServerSettings } from "../../common/records/accounts";
 import type { CapabilityFlags } from "../../common/records/sync";
 import { isLoopbackHost } from "../../core/domains";
 import { isTurnOver, nextTurn } from "../../core/turns";
-import { type CredentialsSource, MailboxRebuiltError } from "../mailProvider";
+import { type CredentialsSource, MailboxRenumberedError } from "../mailProvider";
 import { readCredentials } from "./credentials";
 import { SignInPause } from "./signInPause";
 import { tlsOptions } from "./tlsOptions";
@@ -43,14 +43,14 @@ export class ImapConnection {
   private client: ImapFlow | null = null;
   private opening: ImapFlow | null = null;
   private connecting: Promise<void> | null = null;
-  private running = 0;
+  private runningCommands = 0;
   /**
    * The folder to reopen before it is used again, since its last operation failed. If it was deleted and recreated,
    * this connection still has the old one selected, and the server refuses everything.
    */
   private pathToReopen: string | null = null;
-  private lastData = 0;
-  private received: number | undefined;
+  private lastDataAt = 0;
+  private receivedBytes: number | undefined;
   private trafficTimer: NodeJS.Timeout | undefined;
   private readonly signInPause = new SignInPause();
   capabilities: CapabilityFlags | null = null;
@@ -65,7 +65,7 @@ export class ImapConnection {
     const { host, port, secure } = this.server;
     const credentials = await readCredentials(this.credentials);
     const { user } = credentials;
-    const { ImapFlow } = await clientLibrary();
+    const { ImapFlow } = await loadClientLibrary();
     const client = new ImapFlow({
       host,
       port,
@@ -88,8 +88,8 @@ export class ImapConnection {
     });
     // The pending command fails with the same error.
     client.on("error", () => {});
-    readInTurns(client);
-    throwOnRefusal(client);
+    patchToReadInTurns(client);
+    patchToThrowOnRefusal(client);
     const connect = client.connect.bind(client);
     client.connect = () => this.signInPause.run(connect);
     return client;
@@ -114,8 +114,8 @@ export class ImapConnection {
     this.signInPause.end();
     const { client } = this;
     if (!client) return;
-    const heardLately = Date.now() - this.lastData < QUIET_AFTER_MS;
-    if (onlyIfQuiet && this.running > 0 && !client.idling && heardLately) return;
+    const heardLately = Date.now() - this.lastDataAt < QUIET_AFTER_MS;
+    if (onlyIfQuiet && this.runningCommands > 0 && !client.idling && heardLately) return;
     this.client = null;
     client.close();
   }
@@ -130,17 +130,17 @@ export class ImapConnection {
   /** Runs a command that needs no selected mailbox. */
   async run<T>(work: (client: ImapFlow) => Promise<T>): Promise<T> {
     const client = await this.getConnectedClient();
-    this.running++;
+    this.runningCommands++;
     this.checkTraffic();
     // Runs only while a command is pending, so that an idle program isn't woken up.
     this.trafficTimer ??= setInterval(() => this.checkTraffic(), TRAFFIC_CHECK_MS).unref();
     try {
       return await work(client);
     } catch (error) {
-      throw isAlive(client) ? error : connectionLost(error);
+      throw isAlive(client) ? error : connectionLostError(error);
     } finally {
-      this.running--;
-      if (this.running === 0) {
+      this.runningCommands--;
+      if (this.runningCommands === 0) {
         clearInterval(this.trafficTimer);
         this.trafficTimer = undefined;
       }
@@ -162,13 +162,13 @@ export class ImapConnection {
         if (!mailbox) throw new Error(`Cannot open ${path}`);
         const uidValidity = Number(mailbox.uidValidity);
         if (options.uidValidity && uidValidity && options.uidValidity !== uidValidity) {
-          throw new MailboxRebuiltError(uidValidity);
+          throw new MailboxRenumberedError(uidValidity);
         }
         return await work(client, mailbox);
       } catch (error) {
         // Don't reopen a folder that was opened just now and turned out to be renumbered: some servers renumber it each
         // time, so this would never end.
-        if (wasSelected || !(error instanceof MailboxRebuiltError)) this.pathToReopen = path;
+        if (wasSelected || !(error instanceof MailboxRenumberedError)) this.pathToReopen = path;
         throw error;
       } finally {
         lock.release();
@@ -183,7 +183,7 @@ export class ImapConnection {
       await client.connect();
     } catch (error) {
       const { code } = error as { code?: string };
-      throw code?.startsWith("ClosedAfterConnect") ? connectionLost(error) : error;
+      throw code?.startsWith("ClosedAfterConnect") ? connectionLostError(error) : error;
     } finally {
       this.opening = null;
     }
@@ -194,13 +194,13 @@ export class ImapConnection {
   /** Notes when the server last sent something. */
   private checkTraffic(): void {
     const received = this.client?.stats().received;
-    if (received !== this.received) this.lastData = Date.now();
-    this.received = received;
+    if (received !== this.receivedBytes) this.lastDataAt = Date.now();
+    this.receivedBytes = received;
   }
 }
 
 /** Loads the library on first use, so that it doesn't delay start-up, and in parts, since it is large. */
-async function clientLibrary(): Promise<typeof import("imapflow")> {
+async function loadClientLibrary(): Promise<typeof import("imapflow")> {
   await import("imapflow/lib/logger.js");
   await nextTurn();
   await import("imapflow/lib/tools.js");
@@ -228,7 +228,7 @@ export async function signOut(client: ImapFlow): Promise<void> {
 const isAlive = ({ usable, byeReason }: ImapFlow): boolean => usable && byeReason === undefined;
 
 /** Some of the client library's errors don't show that the connection was lost. */
-function connectionLost(cause: unknown): unknown {
+function connectionLostError(cause: unknown): unknown {
   if (isConnectionError(cause)) return cause;
   return Object.assign(new Error("Connection closed unexpectedly", { cause }), { code: "ECONNRESET" });
 }
@@ -239,7 +239,7 @@ function connectionLost(cause: unknown): unknown {
  */
 export function assertDone(client: ImapFlow, result: unknown, refusal: string): void {
   if (result) return;
-  if (!isAlive(client)) throw connectionLost(null);
+  if (!isAlive(client)) throw connectionLostError(null);
   throw new Error(refusal);
 }
 
@@ -258,7 +258,7 @@ function readCapabilities({ capabilities }: Pick<ImapFlow, "capabilities">): Cap
 }
 
 /** The library would handle a burst of replies, such as ten thousand changed flags, without letting anything else run. */
-function readInTurns(client: ImapFlow): void {
+function patchToReadInTurns(client: ImapFlow): void {
   const reader = client as unknown as { handleResponse(response: unknown): Promise<boolean> };
   const handle = reader.handleResponse.bind(client);
   reader.handleResponse = async (response) => {
@@ -276,7 +276,7 @@ interface CommandResponse {
  * The library treats the refusal "some of these messages no longer exist" as success. That is right for a
  * read, which returns the other messages, but a change may not have been applied to any of them.
  */
-function throwOnRefusal(client: ImapFlow): void {
+function patchToThrowOnRefusal(client: ImapFlow): void {
   const commands = client as unknown as { exec: Execute };
   const execute = commands.exec.bind(client);
   commands.exec = async (command, ...rest) => {

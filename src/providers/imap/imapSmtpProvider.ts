@@ -32,9 +32,9 @@ import { toUids } from "./uids";
 const CHUNK_BYTES = 4 * MB;
 /** No mail service accepts a message this large; a broken or hostile server could send data endlessly. */
 const CHUNKS_MAX = 64;
-const PUSH_CLIENT: ClientOptions = { socketTimeout: 300_000, autoIdleDelay: 50 };
+const PUSH_CLIENT_OPTIONS: ClientOptions = { socketTimeout: 300_000, autoIdleDelay: 50 };
 
-const STATE = { uidValidity: true, uidNext: true, messages: true, highestModseq: true };
+const STATE_QUERY = { uidValidity: true, uidNext: true, messages: true, highestModseq: true };
 
 /** Accesses an account's mail servers over IMAP and SMTP. */
 export class ImapSmtpProvider implements MailProvider {
@@ -70,7 +70,7 @@ export class ImapSmtpProvider implements MailProvider {
       // For the selected folder, some servers report the state as of the last request for updates.
       if (withStates && client.mailbox) await client.noop();
       // Without CONDSTORE, the state doesn't show whether flags have changed.
-      const options = withStates && client.capabilities.has("CONDSTORE") ? { statusQuery: STATE } : {};
+      const options = withStates && client.capabilities.has("CONDSTORE") ? { statusQuery: STATE_QUERY } : {};
       return toRemoteFolders(await client.list(options), client.namespace?.prefix);
     });
   }
@@ -150,7 +150,7 @@ export class ImapSmtpProvider implements MailProvider {
   }
 
   delete(folder: Folder, remoteIds: string[]): Promise<void> {
-    return changes.deleteForGood(this.connection, folder, remoteIds);
+    return changes.expungeAndVerify(this.connection, folder, remoteIds);
   }
 
   append(folder: Folder, raw: Uint8Array, flags: AppendFlags): Promise<string> {
@@ -180,13 +180,13 @@ export class ImapSmtpProvider implements MailProvider {
   async send(
     raw: Uint8Array,
     envelope: { from: string; to: string[] },
-    onBegin?: () => void,
+    onBeforeSend?: () => void,
   ): Promise<SmtpSendResult> {
-    return sendViaSmtp(this.smtp, await readCredentials(this.credentials), raw, envelope, onBegin);
+    return sendViaSmtp(this.smtp, await readCredentials(this.credentials), raw, envelope, onBeforeSend);
   }
 
   async watch(folder: Folder, onChange: () => void, options?: WatchOptions): Promise<() => void> {
-    const makeClient = () => this.connection.newClient(PUSH_CLIENT);
+    const makeClient = () => this.connection.newClient(PUSH_CLIENT_OPTIONS);
     const watcher = new MailboxWatcher(makeClient, folder.remoteId, onChange, options);
     await watcher.start();
     return () => watcher.stop();

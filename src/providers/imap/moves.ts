@@ -1,7 +1,7 @@
 import type { CopyResponseObject, ImapFlow } from "imapflow";
 import type { Folder } from "../../common/records/accounts";
 import { type ListedMail, pairSameMail } from "../mailTraits";
-import { deleteForGood } from "./changes";
+import { expungeAndVerify } from "./changes";
 import { fetchTraits } from "./envelopes";
 import { assertDone, type ImapConnection } from "./imapConnection";
 import { toUids, uidSets } from "./uids";
@@ -18,8 +18,8 @@ export async function move(
   const uids = toUids(remoteIds);
   if (uids.length === 0) return new Map();
   await connection.connect();
-  const isByCopy = connection.capabilities?.move === false;
-  const moved = await (isByCopy ? copyAndDelete : moveAtOnce)(connection, folder, uids, destination);
+  const mustCopy = connection.capabilities?.move === false;
+  const moved = await (mustCopy ? copyAndDelete : moveByCommand)(connection, folder, uids, destination);
   // If the server has renumbered the destination since its last sync, the new UIDs would match the wrong
   // mail.
   return new Map(
@@ -35,7 +35,7 @@ type NewUids = Map<string, { uid: string; uidValidity: number }>;
 const isSameGeneration = (folder: Folder, uidValidity: number) =>
   !folder.uidValidity || !uidValidity || folder.uidValidity === uidValidity;
 
-async function moveAtOnce(
+async function moveByCommand(
   connection: ImapConnection,
   folder: Folder,
   uids: readonly number[],
@@ -81,7 +81,7 @@ async function copyAndDelete(
         assertDone(client, copied, `The server refused to copy mail to ${destination.name}`);
         addNewUids(copies, copied);
       }
-      return traitsOf(
+      return fetchTraitsByUid(
         client,
         uids.filter((uid) => !copies.has(String(uid))),
       );
@@ -104,7 +104,7 @@ async function copyAndDelete(
       { fresh: true },
     );
   }
-  await deleteForGood(connection, folder, [...copies.keys()]);
+  await expungeAndVerify(connection, folder, [...copies.keys()]);
   const uncopied = unreported.filter(({ remoteId }) => !copies.has(remoteId));
   assertMoved(uncopied, uids, folder, destination);
   return copies;
@@ -118,7 +118,7 @@ function addNewUids(newUids: NewUids, answer: CopyResponseObject | false): void 
   }
 }
 
-async function traitsOf(client: ImapFlow, uids: readonly number[]): Promise<ListedMail[]> {
+async function fetchTraitsByUid(client: ImapFlow, uids: readonly number[]): Promise<ListedMail[]> {
   const listed: ListedMail[] = [];
   for (const range of uidSets(uids)) listed.push(...(await fetchTraits(client, range)));
   return listed;

@@ -54,7 +54,7 @@ export async function runOAuth(
     }).toString();
     openUrl(url.href);
 
-    const response = await exchange(config, client, {
+    const response = await requestTokens(config, client, {
       grant_type: "authorization_code",
       code: await listener.code,
       redirect_uri: redirectUri,
@@ -82,7 +82,7 @@ export async function refreshAccessToken(
 ): Promise<Omit<OAuthTokens, "email">> {
   if (!client) throw new Error(`${provider} OAuth not configured`);
   const scope = config.renewalScopes?.[purpose].join(" ");
-  const response = await exchange(config, client, {
+  const response = await requestTokens(config, client, {
     grant_type: "refresh_token",
     refresh_token: refreshToken,
     ...(scope && { scope }),
@@ -96,7 +96,7 @@ export async function refreshAccessToken(
 
 const expiryOf = ({ expires_in = DEFAULT_LIFE_S }: TokenResponse) => Date.now() + expires_in * 1000;
 
-async function exchange(
+async function requestTokens(
   { tokenUrl }: OAuthConfig,
   { id, secret }: OAuthClient,
   parameters: Record<string, string>,
@@ -112,7 +112,7 @@ async function exchange(
     }),
   };
   const response = await fetch(tokenUrl, request).catch((error) => {
-    throw unreachable(tokenUrl, error);
+    throw unreachableError(tokenUrl, error);
   });
   if (!response.ok) {
     const body = await response.text().catch(() => "");
@@ -122,7 +122,7 @@ async function exchange(
 }
 
 /** The error from `fetch` only says that it failed. */
-function unreachable(address: string, error: Error): Error {
+function unreachableError(address: string, error: Error): Error {
   const { code } = errorFields(error.cause);
   // A provider's host always exists: when it isn't found, this computer is offline.
   const reason = code === "ENOTFOUND" ? "ENETUNREACH" : code || "ETIMEDOUT";

@@ -27,8 +27,8 @@ export async function listenForCode(expectedState: string): Promise<CodeListener
     response.writeHead(200, { "content-type": "text/html; charset=utf-8", connection: "close" });
     response.end(
       isGood
-        ? page(`Signed in to ${BRAND}`, "You can close this window and return to the app.")
-        : page("Sign-in failed", "You can close this window."),
+        ? renderPage(`Signed in to ${BRAND}`, "You can close this window and return to the app.")
+        : renderPage("Sign-in failed", "You can close this window."),
     );
     clearTimeout(limit);
     if (isGood) resolve(received);
@@ -51,7 +51,7 @@ export async function listenForCode(expectedState: string): Promise<CodeListener
   return { port: (server.address() as AddressInfo).port, code, close };
 }
 
-function page(heading: string, line: string): string {
+function renderPage(heading: string, line: string): string {
   return `<!doctype html><html><body style="font-family:sans-serif"><h2>${heading}</h2><p>${line}</p></body></html>`;
 }
 

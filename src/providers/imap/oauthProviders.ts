@@ -21,13 +21,13 @@ export interface OAuthConfig {
   clientSecretVariable?: string;
 }
 
-const GOOGLE = "https://www.googleapis.com/auth";
-const MICROSOFT = "https://login.microsoftonline.com/common/oauth2/v2.0";
-const MICROSOFT_MAIL = [
+const GOOGLE_SCOPE_URL = "https://www.googleapis.com/auth";
+const MICROSOFT_OAUTH_URL = "https://login.microsoftonline.com/common/oauth2/v2.0";
+const MICROSOFT_MAIL_SCOPES = [
   "https://outlook.office.com/IMAP.AccessAsUser.All",
   "https://outlook.office.com/SMTP.Send",
 ];
-const MICROSOFT_CONTACTS = [
+const MICROSOFT_CONTACT_SCOPES = [
   "https://graph.microsoft.com/Contacts.Read",
   "https://graph.microsoft.com/People.Read",
 ];
@@ -42,21 +42,28 @@ export const OAUTH_PROVIDERS: Record<OAuthProvider, OAuthConfig> = {
       "openid",
       "email",
       "profile",
-      `${GOOGLE}/contacts.readonly`,
-      `${GOOGLE}/contacts.other.readonly`,
+      `${GOOGLE_SCOPE_URL}/contacts.readonly`,
+      `${GOOGLE_SCOPE_URL}/contacts.other.readonly`,
     ],
     signInParameters: { access_type: "offline", prompt: "consent" },
     clientIdVariable: "GOOGLE_CLIENT_ID",
     clientSecretVariable: "GOOGLE_CLIENT_SECRET",
   },
   microsoft: {
-    authUrl: `${MICROSOFT}/authorize`,
-    tokenUrl: `${MICROSOFT}/token`,
+    authUrl: `${MICROSOFT_OAUTH_URL}/authorize`,
+    tokenUrl: `${MICROSOFT_OAUTH_URL}/token`,
     // The first access token is for the resource named first, which must be the mail servers.
-    scopes: [...MICROSOFT_MAIL, "offline_access", "openid", "email", "profile", ...MICROSOFT_CONTACTS],
+    scopes: [
+      ...MICROSOFT_MAIL_SCOPES,
+      "offline_access",
+      "openid",
+      "email",
+      "profile",
+      ...MICROSOFT_CONTACT_SCOPES,
+    ],
     renewalScopes: {
-      mail: [...MICROSOFT_MAIL, "offline_access"],
-      contacts: [...MICROSOFT_CONTACTS, "offline_access"],
+      mail: [...MICROSOFT_MAIL_SCOPES, "offline_access"],
+      contacts: [...MICROSOFT_CONTACT_SCOPES, "offline_access"],
     },
     clientIdVariable: "MS_CLIENT_ID",
   },

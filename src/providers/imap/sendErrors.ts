@@ -22,25 +22,25 @@ const SIGN_IN_REPLIES = [530, 534, 535, 538];
 /** Classifies a failed send: "too-big" and "rejected" are final, and anything else is worth retrying. */
 export function classifySendError(error: unknown): AccountErrorCode {
   const fields = errorFields(error);
-  const all = allErrorText(error);
+  const allText = allErrorText(error);
   // A reply code for a temporary failure takes precedence over the text of the reply.
   const { responseCode = 0 } = fields;
   if (responseCode >= 420 && responseCode < 500) return classifyAccountError(error);
   // This program's own errors carry their code in a tag. Earlier versions began it with "zm47".
-  if (/\[(nuvelo|zm47):too-big\]/.test(all) || isSizeRejection(fields, all)) return "too-big";
-  return isPermanentRefusal(fields, all) ? "rejected" : classifyAccountError(error);
+  if (/\[(nuvelo|zm47):too-big\]/.test(allText) || isSizeRejection(fields, allText)) return "too-big";
+  return isPermanentRefusal(fields, allText) ? "rejected" : classifyAccountError(error);
 }
 
-function isSizeRejection({ responseCode }: Pick<ErrorFields, "responseCode">, all: string): boolean {
-  if (MAILBOX_FULL.test(all)) return false;
-  return SIZE_TEXT.test(all) || responseCode === 552 || responseCode === 413 || /^552[ -]/m.test(all);
+function isSizeRejection({ responseCode }: Pick<ErrorFields, "responseCode">, allText: string): boolean {
+  if (MAILBOX_FULL.test(allText)) return false;
+  return SIZE_TEXT.test(allText) || responseCode === 552 || responseCode === 413 || /^552[ -]/m.test(allText);
 }
 
-function isPermanentRefusal({ responseCode, code, response }: ErrorFields, all: string): boolean {
+function isPermanentRefusal({ responseCode, code, response }: ErrorFields, allText: string): boolean {
   if (code === "EAUTH" || (responseCode && SIGN_IN_REPLIES.includes(responseCode))) return false;
   if (responseCode && responseCode >= 550 && responseCode <= 559) return true;
   // An empty response means that the address was rejected as invalid before any server was asked.
-  return code === "EENVELOPE" && (response === "" || /(^|\s)5\d\d[ -]/m.test(all));
+  return code === "EENVELOPE" && (response === "" || /(^|\s)5\d\d[ -]/m.test(allText));
 }
 
 /** For a message refused for its size: the limit, if the server's reply has it. */

@@ -16,15 +16,15 @@ const isRefused = (error: unknown) =>
  * fail with the same error for a while, without contacting the server.
  */
 export class SignInPause {
-  private refusals = 0;
+  private refusalCount = 0;
   private until = 0;
-  private refusal: unknown = null;
+  private lastRefusal: unknown = null;
 
   async run(connect: () => Promise<void>): Promise<void> {
-    if (this.isOn) throw this.refusal;
+    if (this.isOn) throw this.lastRefusal;
     try {
       await connect();
-      this.refusals = 0;
+      this.refusalCount = 0;
     } catch (error) {
       // Another connection may have been refused in the meantime.
       if (isRefused(error) && !this.isOn) this.begin(error);
@@ -42,7 +42,7 @@ export class SignInPause {
   }
 
   private begin(refusal: unknown): void {
-    this.refusal = refusal;
-    this.until = performance.now() + WAITS_MS[Math.min(this.refusals++, WAITS_MS.length - 1)]!;
+    this.lastRefusal = refusal;
+    this.until = performance.now() + WAITS_MS[Math.min(this.refusalCount++, WAITS_MS.length - 1)]!;
   }
 }

@@ -19,11 +19,11 @@ export function sendViaSmtp(
   credentials: Credentials,
   raw: Uint8Array,
   { from, to }: { from: string; to: string[] },
-  onBegin: () => void = () => {},
+  onBeforeSend: () => void = () => {},
 ): Promise<SmtpSendResult> {
   return withConnection(server, SEND_TIMEOUTS, async (connection) => {
     await signIn(connection, credentials);
-    onBegin();
+    onBeforeSend();
     const message = Readable.from(chunks(raw));
     message.once("end", () => extendTimeout(connection));
     const recipients = new Map(to.map((address) => [withAsciiDomain(address), address]));

@@ -13,14 +13,14 @@ export function toUids(remoteIds: readonly string[]): number[] {
  * Formats UIDs as sets such as "1:4,7", one per command. If all UIDs of the folder are given, ranges also
  * span the UIDs of deleted messages.
  */
-export function uidSets(uids: readonly number[], inFolder?: readonly number[]): string[] {
+export function uidSets(uids: readonly number[], folderUids?: readonly number[]): string[] {
   const wanted = new Set(uids);
   const ranges: [first: number, last: number][] = [];
   let before: number | undefined;
-  for (const uid of inFolder ?? [...wanted].sort((a, b) => a - b)) {
+  for (const uid of folderUids ?? [...wanted].sort((a, b) => a - b)) {
     const range = ranges.at(-1);
     if (wanted.has(uid)) {
-      if (range && range[1] === before && (inFolder || uid === before + 1)) range[1] = uid;
+      if (range && range[1] === before && (folderUids || uid === before + 1)) range[1] = uid;
       else ranges.push([uid, uid]);
     }
     before = uid;

@@ -5,14 +5,14 @@ import { SHORTCUTS, useShortcutHelp } from "./shortcuts";
 /** Lists the keyboard shortcuts of the mail screen. */
 export function ShortcutHelp() {
   const t = useT();
-  const open = useShortcutHelp((state) => state.open);
-  if (!open) return null;
+  const isOpen = useShortcutHelp((state) => state.isOpen);
+  if (!isOpen) return null;
   return (
     <Dialog
       title={t("whatsNew.help")}
       level="dialog"
       width="max-w-lg"
-      onClose={() => useShortcutHelp.setState({ open: false })}
+      onClose={() => useShortcutHelp.setState({ isOpen: false })}
     >
       <dl className="grid grid-cols-2 gap-x-8 gap-y-2">
         {SHORTCUTS.map(

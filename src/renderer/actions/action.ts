@@ -53,7 +53,7 @@ export interface AddedAction extends MailAction {
   hint?: string;
 }
 
-const useAdded = create<Record<string, readonly AddedAction[]>>(() => ({}));
+const useActionRegistry = create<Record<string, readonly AddedAction[]>>(() => ({}));
 
 /**
  * Offers a feature's actions beside the built-in ones, replacing those that it registered before:
@@ -61,13 +61,13 @@ const useAdded = create<Record<string, readonly AddedAction[]>>(() => ({}));
  *     registerActions("plugins", commands.map((command) => ({ id: …, label: () => command.title, places: ["palette"], run })));
  */
 export function registerActions(feature: string, actions: readonly AddedAction[]): void {
-  useAdded.setState({ [feature]: actions });
+  useActionRegistry.setState({ [feature]: actions });
 }
 
-export const getAddedActions = () => Object.values(useAdded.getState()).flat();
+export const getAddedActions = () => Object.values(useActionRegistry.getState()).flat();
 
 export function useAddedActions(place: Place): AddedAction[] {
-  return Object.values(useAdded())
+  return Object.values(useActionRegistry())
     .flat()
     .filter(({ places }) => places.includes(place));
 }

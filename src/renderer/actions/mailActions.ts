@@ -23,7 +23,7 @@ const folderOffers = (tool: string) => (target: ActionTarget) =>
   (folderTools(target.role) as readonly string[]).includes(tool);
 
 /** For actions that apply only to the open message when run from its own toolbar. */
-const ownIds = ({ ids, openId }: ActionTarget) => ids ?? (openId === undefined ? undefined : [openId]);
+const idsOrOpenId = ({ ids, openId }: ActionTarget) => ids ?? (openId === undefined ? undefined : [openId]);
 
 function composeForOpenMessage(mode: "reply" | "replyAll" | "forward") {
   const { activeId, composeReply } = store();
@@ -69,14 +69,14 @@ export const ACTIONS = {
     ignoreDoubleClick: true,
     showsLabel: true,
     isOffered: folderOffers("deleteForever"),
-    run: (target) => store().act("deleteForever", ownIds(target)),
+    run: (target) => store().act("deleteForever", idsOrOpenId(target)),
   },
   moveToInbox: {
     label: "tool.moveToInbox",
     ignoreDoubleClick: true,
     showsLabel: true,
     isOffered: folderOffers("moveToInbox"),
-    run: (target) => store().act("inbox", ownIds(target)),
+    run: (target) => store().act("inbox", idsOrOpenId(target)),
   },
   notSpam: {
     label: "tool.notSpam",
@@ -84,7 +84,7 @@ export const ACTIONS = {
     ignoreDoubleClick: true,
     showsLabel: true,
     isOffered: folderOffers("notSpam"),
-    run: (target) => store().act("notSpam", ownIds(target)),
+    run: (target) => store().act("notSpam", idsOrOpenId(target)),
   },
   archive: {
     label: "tool.archive",
@@ -100,13 +100,13 @@ export const ACTIONS = {
     keys: ["b"],
     isOffered: (target) => folderOffers("snooze")(target) && !target.isSnoozed && !target.isWholeView,
     // `currentIds` returns the selection, or else the open message.
-    run: (target) => openSnooze(ownIds(target) ?? store().currentIds()),
+    run: (target) => openSnooze(idsOrOpenId(target) ?? store().currentIds()),
   },
   unsnooze: {
     label: "tool.unsnooze",
     icon: AlarmClockOff,
     isOffered: (target) => folderOffers("snooze")(target) && target.isSnoozed === true && !target.isWholeView,
-    run: (target) => store().unsnooze(ownIds(target)),
+    run: (target) => store().unsnooze(idsOrOpenId(target)),
   },
   trash: {
     label: "tool.delete",

@@ -9,7 +9,7 @@ import { UNIFIED_INBOX } from "../store/state";
 import { useStore } from "../store/store";
 import { isSearch } from "../store/views";
 import { focusMessageList } from "../ui/focusMessageList";
-import { pressedKey } from "../ui/pressedKey";
+import { shortcutKey } from "../ui/shortcutKey";
 import { getAddedActions, type MailAction } from "./action";
 import { ACTIONS } from "./mailActions";
 
@@ -21,26 +21,31 @@ interface Shortcut {
   keyLabel?: string;
   help?: MessageKey;
   /** Absent for keys that are handled elsewhere and only listed here. */
-  press?: (event: KeyboardEvent) => unknown;
+  onPress?: (event: KeyboardEvent) => unknown;
 }
 
 /** Whether the shortcut help is open. */
-export const useShortcutHelp = create(() => ({ open: false }));
+export const useShortcutHelp = create(() => ({ isOpen: false }));
 
 const store = () => useStore.getState();
 
 const toShortcut = ({ keys = [], onShortcut, run }: MailAction, help?: MessageKey): Shortcut => ({
   keys,
   help,
-  press: () => (onShortcut ? onShortcut() : run({})),
+  onPress: () => (onShortcut ? onShortcut() : run({})),
 });
 
 /** In the order that the shortcut help lists them. */
 export const SHORTCUTS: readonly Shortcut[] = [
-  { keys: ["j", "ArrowDown"], keyLabel: "j/k", help: "shortcuts.move", press: (event) => openRow(event, 1) },
-  { keys: ["k", "ArrowUp"], press: (event) => openRow(event, -1) },
-  { keys: ["Enter", "o"], help: "shortcuts.open", press: openFirst },
-  { keys: [" ", "PageDown", "PageUp", "Home", "End"], press: scroll },
+  {
+    keys: ["j", "ArrowDown"],
+    keyLabel: "j/k",
+    help: "shortcuts.move",
+    onPress: (event) => openRow(event, 1),
+  },
+  { keys: ["k", "ArrowUp"], onPress: (event) => openRow(event, -1) },
+  { keys: ["Enter", "o"], help: "shortcuts.open", onPress: openFirstMessage },
+  { keys: [" ", "PageDown", "PageUp", "Home", "End"], onPress: scroll },
   toShortcut(ACTIONS.archive, "shortcuts.archive"),
   toShortcut(ACTIONS.trash, "shortcuts.delete"),
   toShortcut(ACTIONS.spam, "shortcuts.spam"),
@@ -52,20 +57,20 @@ export const SHORTCUTS: readonly Shortcut[] = [
   toShortcut(ACTIONS.forward, "shortcuts.forward"),
   toShortcut(ACTIONS.compose, "shortcuts.compose"),
   { keys: ["Ctrl+Enter"], help: "shortcuts.send" },
-  { keys: ["/"], help: "shortcuts.search", press: startSearch },
-  { keys: ["z"], help: "shortcuts.undo", press: () => store().undoLast() },
-  { keys: ["x"], help: "shortcuts.select", press: selectOpen },
-  { keys: ["Ctrl+a"], keyLabel: "Ctrl+A", help: "shortcuts.selectAll", press: selectAll },
-  { keys: ["l", "ContextMenu"], help: "shortcuts.labels", press: openMessageMenu },
-  { keys: ['"'], help: "shortcuts.earlier", press: toggleQuote },
+  { keys: ["/"], help: "shortcuts.search", onPress: startSearch },
+  { keys: ["z"], help: "shortcuts.undo", onPress: () => store().undoLast() },
+  { keys: ["x"], help: "shortcuts.select", onPress: toggleOpenMessageSelection },
+  { keys: ["Ctrl+a"], keyLabel: "Ctrl+A", help: "shortcuts.selectAll", onPress: selectAll },
+  { keys: ["l", "ContextMenu"], help: "shortcuts.labels", onPress: openMessageMenu },
+  { keys: ['"'], help: "shortcuts.earlier", onPress: toggleQuote },
   { keys: ["Ctrl+k"], keyLabel: "Ctrl+K", help: "shortcuts.commands" },
-  { keys: ["Escape"], keyLabel: "Esc", help: "shortcuts.clear", press: stepBack },
-  { keys: ["?"], press: () => useShortcutHelp.setState({ open: true }) },
+  { keys: ["Escape"], keyLabel: "Esc", help: "shortcuts.clear", onPress: stepBack },
+  { keys: ["?"], onPress: () => useShortcutHelp.setState({ isOpen: true }) },
 ];
 
 /** Finds the mail screen's shortcut for a key event. */
 export function shortcutFor(event: KeyboardEvent): Shortcut | undefined {
-  const key = pressedKey(event);
+  const key = shortcutKey(event);
   if (event.ctrlKey || event.metaKey)
     return SHORTCUTS.find(({ keys }) => keys.includes(`Ctrl+${key.toLowerCase()}`));
   if (event.altKey) return undefined;
@@ -85,7 +90,7 @@ function openRow(event: KeyboardEvent, step: 1 | -1): void {
   if (document.activeElement?.closest('[role="row"]')) focusMessageList();
 }
 
-function openFirst(): void {
+function openFirstMessage(): void {
   const { messages, activeId, setActive } = store();
   const first = messages[0];
   if (first && !messages.some((row) => row.id === activeId)) setActive(first.id);
@@ -98,7 +103,7 @@ function startSearch(event: KeyboardEvent): void {
   window.dispatchEvent(new Event(FOCUS_SEARCH_EVENT));
 }
 
-function selectOpen(): void {
+function toggleOpenMessageSelection(): void {
   const { activeId, toggleSelect } = store();
   // Don't select while the list is hidden: later actions would change mail that the user can't see.
   if (activeId && !isListHidden(store())) toggleSelect(activeId);

@@ -18,27 +18,27 @@ function lazyComponent<Props extends object>(load: () => Promise<ComponentType<P
 
 /** Shows the placeholder until the component has loaded. */
 function Slot({
-  content,
+  resetKey,
   placeholder,
   children,
 }: {
-  content?: unknown;
+  resetKey?: unknown;
   placeholder?: ReactNode;
   children: ReactNode;
 }) {
   return (
-    <ErrorBoundary hidesErrors resetKey={content}>
+    <ErrorBoundary hidesErrors resetKey={resetKey}>
       <Suspense fallback={placeholder}>{children}</Suspense>
     </ErrorBoundary>
   );
 }
 
-const Thread = lazyComponent(async () => (await import("./reader/ThreadHelp")).ThreadHelp);
-const Message = lazyComponent(async () => (await import("./reader/MessageHelp")).MessageHelp);
-const TranslatedText = lazyComponent(async () => (await import("./reader/Translation")).Translation);
-const Search = lazyComponent(async () => (await import("./list/NlSearchButton")).NlSearchButton);
-const Conditions = lazyComponent(async () => (await import("./list/SearchSpecChips")).SearchSpecChips);
-const Priority = lazyComponent(async () => (await import("./list/PriorityBar")).PriorityBar);
+const LazyThreadHelp = lazyComponent(async () => (await import("./reader/ThreadHelp")).ThreadHelp);
+const LazyMessageHelp = lazyComponent(async () => (await import("./reader/MessageHelp")).MessageHelp);
+const LazyTranslation = lazyComponent(async () => (await import("./reader/Translation")).Translation);
+const LazySearchButton = lazyComponent(async () => (await import("./list/NlSearchButton")).NlSearchButton);
+const LazySearchChips = lazyComponent(async () => (await import("./list/SearchSpecChips")).SearchSpecChips);
+const LazyPriorityBar = lazyComponent(async () => (await import("./list/PriorityBar")).PriorityBar);
 
 interface ThreadSlotProps extends Pick<ThreadHelpProps, "active"> {
   /** Null until the rest of the conversation is known. */
@@ -50,8 +50,8 @@ export function ThreadHelp({ thread, active }: ThreadSlotProps) {
   if (!useAiAllowed(active.accountId)) return null;
   const placeholder = <div className="mb-3 h-7" />;
   return (
-    <Slot content={active} placeholder={placeholder}>
-      {thread ? <Thread thread={thread} active={active} /> : placeholder}
+    <Slot resetKey={active} placeholder={placeholder}>
+      {thread ? <LazyThreadHelp thread={thread} active={active} /> : placeholder}
     </Slot>
   );
 }
@@ -60,27 +60,28 @@ export function ThreadHelp({ thread, active }: ThreadSlotProps) {
 export function MessageHelp(props: MessageHelpProps) {
   if (!useAiAllowed(props.message.accountId)) return null;
   return (
-    <Slot content={props.message} placeholder={<div className="h-9.5" />}>
-      <Message {...props} />
+    <Slot resetKey={props.message} placeholder={<div className="h-9.5" />}>
+      <LazyMessageHelp {...props} />
     </Slot>
   );
 }
 
 /** The translation of a message, until its text is loaded again. */
 export function useMessageTranslation(body: MessageBody | null) {
-  const [held, setHeld] = useState<{ of: MessageBody | null; translation: AiTranslation | null } | null>(
-    null,
-  );
+  const [state, setState] = useState<{
+    originalBody: MessageBody | null;
+    translation: AiTranslation | null;
+  } | null>(null);
   return {
-    translation: held?.of === body ? held.translation : null,
-    onTranslation: (translation: AiTranslation | null) => setHeld({ of: body, translation }),
+    translation: state?.originalBody === body ? state.translation : null,
+    onTranslation: (translation: AiTranslation | null) => setState({ originalBody: body, translation }),
   };
 }
 
 export function Translation(translation: AiTranslation) {
   return (
-    <Slot content={translation.text}>
-      <TranslatedText {...translation} />
+    <Slot resetKey={translation.text}>
+      <LazyTranslation {...translation} />
     </Slot>
   );
 }
@@ -90,19 +91,19 @@ export function NlSearchButton({ query }: { query: string }) {
   if (!useAiOn("nlSearch")) return null;
   return (
     <Slot>
-      <Search query={query} />
+      <LazySearchButton query={query} />
     </Slot>
   );
 }
 
 /** Above the list: the search that AI built from plain words. */
 export function SearchSpecChips() {
-  const isHeld = useAiSearch(({ spec }) => spec !== null);
+  const hasSearch = useAiSearch(({ spec }) => spec !== null);
   const isOn = useAiOn("nlSearch");
-  if (!isHeld || !isOn) return null;
+  if (!hasSearch || !isOn) return null;
   return (
     <Slot>
-      <Conditions />
+      <LazySearchChips />
     </Slot>
   );
 }
@@ -111,7 +112,7 @@ export function SearchSpecChips() {
 export function PriorityBar() {
   return (
     <Slot>
-      <Priority />
+      <LazyPriorityBar />
     </Slot>
   );
 }

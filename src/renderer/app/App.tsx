@@ -47,12 +47,12 @@ export function App() {
 }
 
 function Shell() {
-  const wizard = useStore((state) => state.showWizard);
+  const isWizardOpen = useStore((state) => state.showWizard);
   const locked = useStore((state) => state.locked);
   const route = useStore((state) => state.route);
   return (
     <>
-      <div className="flex h-full" inert={wizard || locked}>
+      <div className="flex h-full" inert={isWizardOpen || locked}>
         <GuardedSidebar />
         <main className="my-2 mr-2 flex min-w-0 flex-1 overflow-hidden rounded-xl border bg-surface shadow-raised">
           <ErrorBoundary resetKey={route}>
@@ -62,7 +62,7 @@ function Shell() {
           </ErrorBoundary>
         </main>
       </div>
-      <div inert={wizard || locked}>
+      <div inert={isWizardOpen || locked}>
         <ComposerRow />
       </div>
       {OVERLAYS.map((Overlay, position) => (
@@ -103,8 +103,8 @@ function Notices() {
 }
 
 function FirstSteps() {
-  const wizard = useStore((state) => state.showWizard);
-  if (!wizard) return <SortingScreen />;
+  const isWizardOpen = useStore((state) => state.showWizard);
+  if (!isWizardOpen) return <SortingScreen />;
   return <SetupWizard onClose={() => useStore.getState().setShowWizard(false)} />;
 }
 

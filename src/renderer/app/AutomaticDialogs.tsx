@@ -21,21 +21,21 @@ const POLL_MS = 500;
  */
 export function AutomaticDialogs() {
   useDueDialogs();
-  const isTaken = useStore(
+  const isScreenTaken = useStore(
     ({ locked, showWizard, sorting }) =>
       locked ||
       showWizard ||
       (sorting?.screen === true && (sorting.phase === "sorting" || isSortingFinished(sorting))),
   );
-  const intro = useIntro(({ open }) => open);
+  const isIntroOpen = useIntro(({ open }) => open);
   const { status, requestedVersion } = useUpdates();
   const prompt = updatePromptFor(status, requestedVersion);
-  const news = useWhatsNew(({ open }) => open !== null);
+  const isNewsOpen = useWhatsNew(({ mode }) => mode !== null);
 
-  const next = intro ? "intro" : prompt ? "update" : news ? "news" : null;
-  const canOpen = useQuietMoment(isTaken ? null : next);
+  const next = isIntroOpen ? "intro" : prompt ? "update" : isNewsOpen ? "news" : null;
+  const canOpen = useQuietMoment(isScreenTaken ? null : next);
   if (!canOpen) return null;
-  if (intro) return <Intro />;
+  if (isIntroOpen) return <Intro />;
   return prompt ? <UpdatePrompt prompt={prompt} /> : <WhatsNew />;
 }
 

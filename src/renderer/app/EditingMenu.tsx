@@ -13,7 +13,7 @@ interface OpenMenu {
 /** The space that the menu needs from the right and bottom edges of the window. */
 const ROOM = { x: 230, y: 260 };
 
-function openMenu(info: EditingMenuInfo): OpenMenu {
+function placeMenu(info: EditingMenuInfo): OpenMenu {
   const x = Math.min(info.x, window.innerWidth - ROOM.x);
   const y = Math.min(info.y, window.innerHeight - ROOM.y);
   return { info, anchor: { x, y }, field: document.activeElement };
@@ -25,7 +25,10 @@ export function EditingMenu() {
   const [menu, setMenu] = useState<OpenMenu | null>(null);
 
   useEffect(
-    () => mail.on("editing:menu", (info) => setMenu((open) => ({ ...openMenu(info), ...keptField(open) }))),
+    () =>
+      mail.on("editing:menu", (info) =>
+        setMenu((previousMenu) => ({ ...placeMenu(info), ...keptField(previousMenu) })),
+      ),
     [],
   );
   const field = menu?.field;
@@ -40,20 +43,20 @@ export function EditingMenu() {
       if (event.target === field && isInMenu(event.relatedTarget)) event.stopPropagation();
     };
     window.addEventListener("focusout", hideLeaving, true);
-    for (const left of ["blur", "resize"]) window.addEventListener(left, close);
+    for (const eventName of ["blur", "resize"]) window.addEventListener(eventName, close);
     return () => {
       window.removeEventListener("focusout", hideLeaving, true);
-      for (const left of ["blur", "resize"]) window.removeEventListener(left, close);
+      for (const eventName of ["blur", "resize"]) window.removeEventListener(eventName, close);
     };
   }, [field, close]);
 
   if (!menu) return null;
   const { info } = menu;
-  const choose = (request: () => Promise<void>) => () => {
+  const closeThen = (request: () => Promise<void>) => () => {
     close();
     request().catch(() => {});
   };
-  const run = (action: EditingAction) => choose(() => mail.editing.run(action));
+  const run = (action: EditingAction) => closeThen(() => mail.editing.run(action));
   const { misspelledWord: word, suggestions } = info;
 
   return (
@@ -71,11 +74,14 @@ export function EditingMenu() {
             <p className="px-2.5 py-1.5 text-sm text-muted">{t("editor.spell.none")}</p>
           )}
           {suggestions.map((suggestion) => (
-            <MenuItem key={suggestion} onSelect={choose(() => mail.editing.replaceMisspelling(suggestion))}>
+            <MenuItem
+              key={suggestion}
+              onSelect={closeThen(() => mail.editing.replaceMisspelling(suggestion))}
+            >
               <strong>{suggestion}</strong>
             </MenuItem>
           ))}
-          <MenuItem onSelect={choose(() => mail.editing.addToDictionary(word))}>
+          <MenuItem onSelect={closeThen(() => mail.editing.addToDictionary(word))}>
             {t("editor.spell.add")}
           </MenuItem>
           <MenuSeparator />
@@ -104,6 +110,6 @@ const isInMenu = (target: EventTarget | null) =>
   target instanceof Element && target.closest("[role=menu]") !== null;
 
 /** A second right click can come while an item of the open menu still has the focus. */
-function keptField(open: OpenMenu | null): Pick<OpenMenu, "field"> | null {
-  return open && isInMenu(document.activeElement) ? { field: open.field } : null;
+function keptField(previousMenu: OpenMenu | null): Pick<OpenMenu, "field"> | null {
+  return previousMenu && isInMenu(document.activeElement) ? { field: previousMenu.field } : null;
 }

@@ -11,22 +11,22 @@ const DOUBLE_CLICK_MS = 250;
  * first click removed, and must not repeat a main button's action.
  */
 export function ignoreStrayClicks(): void {
-  let pressed: Element | null = null;
-  let pressedAt = 0;
+  let lastRemovable: Element | null = null;
+  let lastClickAt = 0;
   window.addEventListener(
     "click",
     (event) => {
       const target = event.target instanceof Element ? event.target : null;
-      const isSecond = event.detail > 1 && event.timeStamp - pressedAt < DOUBLE_CLICK_MS;
+      const isSecond = event.detail > 1 && event.timeStamp - lastClickAt < DOUBLE_CLICK_MS;
       const isStray =
-        (pressed && !pressed.checkVisibility()) ||
+        (lastRemovable && !lastRemovable.checkVisibility()) ||
         target?.closest('[type="submit"], [data-ignore-double-click]');
       if (isSecond && isStray) {
         event.preventDefault();
         event.stopPropagation();
       } else {
-        pressed = target?.closest(REMOVABLE) ?? null;
-        pressedAt = event.timeStamp;
+        lastRemovable = target?.closest(REMOVABLE) ?? null;
+        lastClickAt = event.timeStamp;
       }
     },
     { capture: true },

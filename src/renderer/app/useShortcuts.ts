@@ -17,7 +17,7 @@ function onKeyDown(event: KeyboardEvent): void {
   const { locked, showWizard, menu, route, setRoute } = useStore.getState();
   const covered = locked || showWizard || menu !== null || isModalOpen();
   if (covered || isTextField(event.target) || pressesControl(event)) return;
-  if (route === "mail") void shortcutFor(event)?.press?.(event);
+  if (route === "mail") void shortcutFor(event)?.onPress?.(event);
   else if (event.key === "Escape") setRoute("mail");
 }
 

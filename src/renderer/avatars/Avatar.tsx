@@ -35,27 +35,30 @@ export const Avatar = memo(function Avatar({
   ring = null,
 }: AvatarProps) {
   const t = useT();
-  const chosen = useStore((state) => style ?? state.settings?.avatarStyle ?? "classic");
+  const chosenStyle = useStore((state) => style ?? state.settings?.avatarStyle ?? "classic");
   const theme = useStore((state) => state.settings?.theme);
   const email = address?.email ?? "";
   const letters = initials(address);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the theme decides the root's class
   const dark = useMemo(() => document.documentElement.classList.contains("dark"), [theme]);
   const picture = useMemo(
-    () => (email ? avatarSvg(chosen, { email, initials: letters, dark }) : null),
-    [chosen, email, letters, dark],
+    () => (email ? avatarSvg(chosenStyle, { email, initials: letters, dark }) : null),
+    [chosenStyle, email, letters, dark],
   );
-  const badge = useMemo(() => (chosen === "badge" && email ? avatarBadgeSvg(email) : null), [chosen, email]);
+  const badge = useMemo(
+    () => (chosenStyle === "badge" && email ? avatarBadgeSvg(email) : null),
+    [chosenStyle, email],
+  );
 
   return (
     <span
       aria-hidden
-      data-avatar={picture ? chosen : badge ? "badge" : "classic"}
+      data-avatar={picture ? chosenStyle : badge ? "badge" : "classic"}
       data-ring={ring ?? undefined}
       data-tip={ring === "known" ? t("list.knownSender") : undefined}
       className={classes(
         "relative inline-block shrink-0",
-        picture && chosen === "monogram" ? ring && "rounded-md" : "rounded-full",
+        picture && chosenStyle === "monogram" ? ring && "rounded-md" : "rounded-full",
         className,
       )}
       style={{
@@ -67,7 +70,7 @@ export const Avatar = memo(function Avatar({
       {picture ? (
         <Drawing
           svg={picture}
-          className={classes("block size-full overflow-hidden", chosen !== "monogram" && "rounded-full")}
+          className={classes("block size-full overflow-hidden", chosenStyle !== "monogram" && "rounded-full")}
         />
       ) : (
         <span

@@ -19,8 +19,8 @@ const line = (d: string) =>
     "stroke-linejoin": "round",
   });
 
-const BOTH = [-1, 1] as const;
-const both = (draw: (side: -1 | 1) => string) => BOTH.map(draw).join("");
+const SIDES = [-1, 1] as const;
+const drawBothSides = (draw: (side: -1 | 1) => string) => SIDES.map(draw).join("");
 
 const triangle = (points: [number, number][], colour: string) =>
   path(`M${points.map(([px, py]) => `${x(px)} ${y(py)}`).join("L")}Z`, colour);
@@ -33,10 +33,10 @@ const antenna = (from: number, to: number, colour: string) =>
   }) + circle(x(to), y(-1.5), 4.5, colour);
 
 /** What a creature has on its head: ears, horns, antennae or nothing. */
-const HEADS: ((colour: string) => string)[] = [
+const HEAD_PARTS: ((colour: string) => string)[] = [
   () => "",
   (c) =>
-    both((s) =>
+    drawBothSides((s) =>
       triangle(
         [
           [s, -0.5],
@@ -46,11 +46,11 @@ const HEADS: ((colour: string) => string)[] = [
         c,
       ),
     ),
-  (c) => both((s) => circle(x(0.75 * s), y(-0.85), 0.32 * R, c)),
+  (c) => drawBothSides((s) => circle(x(0.75 * s), y(-0.85), 0.32 * R, c)),
   (c) => antenna(0, 0, c),
-  (c) => both((s) => antenna(0.4 * s, 0.56 * s, c)),
+  (c) => drawBothSides((s) => antenna(0.4 * s, 0.56 * s, c)),
   (c) =>
-    both((s) =>
+    drawBothSides((s) =>
       triangle(
         [
           [0.7 * s, -0.6],
@@ -74,7 +74,7 @@ const HEADS: ((colour: string) => string)[] = [
       )
       .join(""),
   (c) =>
-    both((s) =>
+    drawBothSides((s) =>
       ellipse(x(0.45 * s), y(-1.25), 0.2 * R, 0.55 * R, c, {
         transform: `rotate(${11 * s} ${x(0.45 * s)} ${y(-1.25)})`,
       }),
@@ -109,7 +109,7 @@ const BODIES: ((colour: string) => string)[] = [
 
 const EYE_Y = y(-0.15);
 const EYE_X = 0.38 * R;
-const eyes = (draw: (at: number) => string) => both((s) => draw(X + s * EYE_X));
+const eyes = (draw: (at: number) => string) => drawBothSides((s) => draw(X + s * EYE_X));
 
 const EYES: (() => string)[] = [
   () => eyes((at) => circle(at, EYE_Y, 3, INK)),
@@ -117,7 +117,7 @@ const EYES: (() => string)[] = [
   () => eyes((at) => line(`M${at - 4} ${EYE_Y}H${at + 4}`)),
   () => circle(X, EYE_Y, 8, WHITE) + circle(X, EYE_Y + 1, 4, INK),
   () => eyes((at) => circle(at, EYE_Y + 2, 2.6, INK)) + circle(X, EYE_Y - 3, 2.6, INK),
-  () => both((s) => circle(X + s * 1.35 * EYE_X, EYE_Y, 3, INK)),
+  () => drawBothSides((s) => circle(X + s * 1.35 * EYE_X, EYE_Y, 3, INK)),
   () =>
     eyes(
       (at) =>
@@ -140,7 +140,8 @@ const MOUTHS: (() => string)[] = [
   () => rect(X - 6, MOUTH_Y - 2.25, 12, 4.5, WHITE, { stroke: INK, "stroke-width": 2 }),
   () => line(`M${X - 7} ${MOUTH_Y}q3.5 -4 7 0t7 0`),
   () => smile(6),
-  () => both((s) => circle(X + s * 1.2 * EYE_X, MOUTH_Y - 2, 3.5, "rgba(255,120,150,.6)")) + smile(6),
+  () =>
+    drawBothSides((s) => circle(X + s * 1.2 * EYE_X, MOUTH_Y - 2, 3.5, "rgba(255,120,150,.6)")) + smile(6),
 ];
 
 function bellySpot(size: number): string {
@@ -152,12 +153,12 @@ function bellySpot(size: number): string {
 export function creatureSvg({ email, initials, dark }: AvatarInput): string {
   const key = avatarKey(email);
   // Each choice has its own seed, so that the parts vary independently.
-  const [body, part] = pickTwoColours(key, 31);
+  const [bodyColour, earColour] = pickTwoColours(key, 31);
   return svgImage(
     initials,
     rect(0, 0, 100, 100, dark ? "#2C2840" : "#F1EEF9") +
-      HEADS[pickIndex(key, 33, 8)]!(part) +
-      BODIES[pickIndex(key, 32, 8)]!(body) +
+      HEAD_PARTS[pickIndex(key, 33, 8)]!(earColour) +
+      BODIES[pickIndex(key, 32, 8)]!(bodyColour) +
       bellySpot(pickIndex(key, 36, 4)) +
       EYES[pickIndex(key, 34, 8)]!() +
       MOUTHS[pickIndex(key, 35, 8)]!(),

@@ -73,7 +73,7 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
     void acceptFiles(files, "inline");
   };
   const drag = useFileDrag((files) => void acceptFiles(files, "attach"));
-  const unsaved = useAutosave(openDraft);
+  const saveError = useAutosave(openDraft);
   useSenderFallback(openDraft, editor, setError);
   usePluginOperations(openDraft, editor);
   const { close, discard } = useClosing(openDraft, editor, setError);
@@ -88,24 +88,24 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
   const onKeyDown = (event: KeyboardEvent) => {
     // A minimised card keeps the focus on its title, but the keys are meant for the mail again.
     if (minimized) return;
-    const command = event.ctrlKey || event.metaKey;
+    const hasCommandKey = event.ctrlKey || event.metaKey;
     // Even on a button in the card, a letter key must not archive or answer the mail behind it.
-    if (!command && event.key !== "Escape") event.stopPropagation();
+    if (!hasCommandKey && event.key !== "Escape") event.stopPropagation();
     // The editor handles this shortcut itself when it has the focus.
-    if (command && event.key === "Enter" && !event.defaultPrevented) {
+    if (hasCommandKey && event.key === "Enter" && !event.defaultPrevented) {
       event.preventDefault();
       void send();
     }
   };
 
   // `toKeyboard`: restore only keyboard focus. After a mouse click, keys keep going to the page.
-  const { panelRef } = useReturnFocus({ toKeyboard: true });
+  const { attachPanel } = useReturnFocus({ toKeyboard: true });
   const card = useCallback(
     (element: HTMLElement | null) => {
-      panelRef(element);
+      attachPanel(element);
       return restoreLostFocus(element);
     },
-    [panelRef],
+    [attachPanel],
   );
 
   const sendAtTime = () => {
@@ -167,16 +167,16 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
           sending={sending}
           onSendAnyway={() => void send(true)}
         />
-        {(error || unsaved) && (
+        {(error || saveError) && (
           <p role="alert" className="shrink-0 px-4 pt-1 text-sm text-danger">
-            {error ?? t("compose.notSaved", { error: unsaved! })}
+            {error ?? t("compose.notSaved", { error: saveError! })}
           </p>
         )}
         <footer className="flex shrink-0 items-center gap-2 border-t px-3 py-2.5">
           <Button variant="primary" disabled={sending} onClick={() => void send()} className="min-w-24">
             {t(schedule ? "compose.schedule" : "compose.send")}
           </Button>
-          <ScheduleSend value={schedule} onChange={reschedule} onLeave={keepTime} onEnter={sendAtTime} />
+          <ScheduleSend value={schedule} onChange={reschedule} onLeave={keepTime} onEnterKey={sendAtTime} />
           <span className="flex-1" />
           <IconButton icon={Trash2} label={t("compose.discard")} onClick={() => void discard()} />
         </footer>

@@ -1,7 +1,7 @@
 import type { Draft } from "../../common/records/drafts";
 import { SerialQueue } from "../../common/serialQueue";
 import { useStore } from "../store/store";
-import { toStored } from "./toOutgoing";
+import { toStoredDraft } from "./toOutgoing";
 
 /**
  * The draft of one compose window. It is kept in the store, where plug-ins, look-ups and other controls
@@ -13,7 +13,7 @@ export class OpenDraft {
   isSending = false;
   private readonly slowChanges = new SerialQueue();
 
-  constructor(private latest: Draft) {}
+  constructor(private lastInStore: Draft) {}
 
   /** Runs slow changes that depend on each other one at a time. */
   enqueue<Result>(change: () => Promise<Result>): Promise<Result> {
@@ -27,13 +27,13 @@ export class OpenDraft {
 
   /** The store's entry, or null once the window is closed. */
   findInStore(): Draft | null {
-    const entry = useStore.getState().composers.find(({ id }) => id === this.latest.id) ?? null;
-    if (entry) this.latest = entry;
+    const entry = useStore.getState().composers.find(({ id }) => id === this.lastInStore.id) ?? null;
+    if (entry) this.lastInStore = entry;
     return entry;
   }
 
   get current(): Draft {
-    return this.findInStore() ?? this.latest;
+    return this.findInStore() ?? this.lastInStore;
   }
 
   /** Applies a change by the user, to be included in the next save. */
@@ -46,8 +46,8 @@ export class OpenDraft {
   patchWithoutSaving(fields: Partial<Draft>): void {
     const entry = this.findInStore();
     if (!entry) return;
-    this.latest = { ...entry, ...fields };
-    useStore.getState().updateCompose(this.latest);
+    this.lastInStore = { ...entry, ...fields };
+    useStore.getState().updateCompose(this.lastInStore);
   }
 
   /** Marks the draft as having nothing left to save. */
@@ -60,7 +60,7 @@ export class OpenDraft {
     if (!this.changed || this.isSending) return;
     this.changed = false;
     try {
-      await mail.compose.saveDraft(toStored(this.current));
+      await mail.compose.saveDraft(toStoredDraft(this.current));
     } catch (error) {
       this.changed = true;
       throw error;

@@ -50,7 +50,7 @@ export function changeSender(
   return draft.enqueue(() => replaceSenderAndSignature(draft, editor, accountId, address));
 }
 
-const writesFrom = ({ id, email, identities }: Account, { accountId, identityEmail }: Draft) =>
+const canWriteFrom = ({ id, email, identities }: Account, { accountId, identityEmail }: Draft) =>
   id === accountId && (email === identityEmail || findIdentity({ identities }, identityEmail) !== undefined);
 
 /** Switches to another sender if the letter's account or address has been removed. */
@@ -61,12 +61,13 @@ export function useSenderFallback(
 ): void {
   const t = useT();
   const isSenderGone = useStore(
-    ({ accounts }) => accounts.length > 0 && !accounts.some((account) => writesFrom(account, draft.current)),
+    ({ accounts }) =>
+      accounts.length > 0 && !accounts.some((account) => canWriteFrom(account, draft.current)),
   );
   const replaceSender = useEffectEvent(async () => {
     const { accounts } = useStore.getState();
-    const known = (id?: string) => accounts.find((account) => account.id === id);
-    const next = known(draft.current.accountId) ?? known(sendingAccountId(useStore.getState()));
+    const findAccount = (id?: string) => accounts.find((account) => account.id === id);
+    const next = findAccount(draft.current.accountId) ?? findAccount(sendingAccountId(useStore.getState()));
     if (!next) return;
     const from = draft.current.identityEmail;
     try {
@@ -91,14 +92,16 @@ async function replaceSenderAndSignature(
 ): Promise<void> {
   const before = draft.current;
   if (accountId === before.accountId && address === before.identityEmail) return;
-  const former = identityIn(before.accountId, before.identityEmail);
-  const previous = wrapSignatureHtml(former?.signatureHtml ?? "");
+  const previousIdentity = identityIn(before.accountId, before.identityEmail);
+  const previousSignature = wrapSignatureHtml(previousIdentity?.signatureHtml ?? "");
   // A removed account's signature can't be identified in the text, so adding one would make two.
-  const signature = former ? signatureFor(identityIn(accountId, address), before.inReplyTo !== null) : "";
-  const next = wrapSignatureHtml(signature);
+  const signature = previousIdentity
+    ? signatureFor(identityIn(accountId, address), before.inReplyTo !== null)
+    : "";
+  const nextSignature = wrapSignatureHtml(signature);
 
   const oldHtml = contentOf(editor).html;
-  const swapped = swapSignature(oldHtml, previous, next, normaliseHtml);
+  const swapped = swapSignature(oldHtml, previousSignature, nextSignature, normaliseHtml);
   if (swapped !== oldHtml) replaceContent(editor, swapped);
   const newHtml = contentOf(editor).html;
   try {
@@ -115,7 +118,8 @@ async function replaceSenderAndSignature(
   } catch (error) {
     // The mail is still sent from the old address, so it must not carry the new one's signature.
     const now = contentOf(editor).html;
-    const restored = now === newHtml ? oldHtml : swapSignature(now, next, previous, normaliseHtml);
+    const restored =
+      now === newHtml ? oldHtml : swapSignature(now, nextSignature, previousSignature, normaliseHtml);
     if (restored !== now) replaceContent(editor, restored);
     draft.patch(contentOf(editor));
     throw error;

@@ -9,7 +9,7 @@ import { hasUserContent } from "./editor/hasUserContent";
 import { contentOf } from "./editor/useComposeEditor";
 import type { OpenDraft } from "./OpenDraft";
 import { releasePictures } from "./pagePictures";
-import { toStored } from "./toOutgoing";
+import { toStoredDraft } from "./toOutgoing";
 
 const AUTOSAVE_MS = 3000;
 
@@ -46,7 +46,7 @@ export function useClosing(openDraft: OpenDraft, editor: Editor, setError: (mess
   const readDraftToKeep = (): Draft | undefined => {
     const entry = openDraft.findInStore();
     const last = entry && { ...entry, ...contentOf(editor) };
-    return last && isWorthKeeping(last, editor) ? toStored(last) : undefined;
+    return last && isWorthKeeping(last, editor) ? toStoredDraft(last) : undefined;
   };
 
   const close = async () => {

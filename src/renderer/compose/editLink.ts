@@ -3,23 +3,23 @@ import { t } from "../i18n/t";
 import { askText } from "../ui/ask";
 import { linkTarget } from "./editor/webLink";
 
-const NOTHING_YET = "https://";
+const URL_PREFILL = "https://";
 
 /** Asks for the target of the link at the cursor, or of a new one. */
 export async function editLink(editor: Editor): Promise<void> {
   const before: string | undefined = editor.getAttributes("link").href;
-  const typed = (await askText(t("compose.linkUrl"), before || NOTHING_YET))?.trim();
-  if (typed === undefined) return;
+  const typedUrl = (await askText(t("compose.linkUrl"), before || URL_PREFILL))?.trim();
+  if (typedUrl === undefined) return;
   const chain = editor.chain().focus();
-  if (!typed || typed === NOTHING_YET) {
+  if (!typedUrl || typedUrl === URL_PREFILL) {
     chain.extendMarkRange("link").unsetLink().run();
     return;
   }
-  const href = linkTarget(typed);
+  const href = linkTarget(typedUrl);
   if (editor.state.selection.empty && !editor.isActive("link")) {
     chain
       .insertContent([
-        { type: "text", text: typed, marks: [{ type: "link", attrs: { href } }] },
+        { type: "text", text: typedUrl, marks: [{ type: "link", attrs: { href } }] },
         { type: "text", text: " " },
       ])
       .run();

@@ -12,7 +12,7 @@ export interface MailTextStyle {
 const MONO = "Consolas, 'Courier New', monospace";
 /** How sent mail shows quotes and header cells, by which the editor recognises its own when a letter comes back. */
 export const SENT_QUOTE_STYLE = "margin:0 0 0 0.8ex;padding-left:1ex;border-left:2px solid #cccccc";
-export const SENT_HEADER_STYLE = "font-weight:bold;text-align:left;background-color:#f3f3f3";
+export const SENT_HEADER_CELL_STYLE = "font-weight:bold;text-align:left;background-color:#f3f3f3";
 const SPAN_PROPS = ["color", "background-color", "font-size", "font-family"];
 const BLOCK_PROPS = ["text-align", "margin-left"];
 
@@ -64,7 +64,7 @@ function styleCell(cell: HTMLElement, cellFont: string, headerLook = ""): void {
 
 const styled = (style: string) => (element: Element) => setStyle(element, style);
 const styleBlock = (element: HTMLElement) => setStyle(element, "margin:0", styleMap(element, BLOCK_PROPS));
-const list = styled("margin:0;padding-left:28px");
+const styleList = styled("margin:0;padding-left:28px");
 
 const STYLERS: Record<string, (element: HTMLElement, cellFont: string) => void> = {
   p(element) {
@@ -79,8 +79,8 @@ const STYLERS: Record<string, (element: HTMLElement, cellFont: string) => void> 
   h4: styleBlock,
   h5: styleBlock,
   h6: styleBlock,
-  ul: list,
-  ol: list,
+  ul: styleList,
+  ol: styleList,
   li: styled("margin:0 0 2px 0"),
   blockquote: styled(SENT_QUOTE_STYLE),
   pre: styled(
@@ -100,7 +100,7 @@ const STYLERS: Record<string, (element: HTMLElement, cellFont: string) => void> 
     setStyle(element, "border-collapse:collapse;margin:0");
   },
   td: (element, font) => styleCell(element, font),
-  th: (element, font) => styleCell(element, font, `;${SENT_HEADER_STYLE}`),
+  th: (element, font) => styleCell(element, font, `;${SENT_HEADER_CELL_STYLE}`),
   img(element) {
     const width = Number.parseInt(element.getAttribute("width") ?? "", 10);
     const size = `${width > 0 ? `width:${width}px;` : ""}max-width:100%;height:auto`;
@@ -133,20 +133,20 @@ function styleLink(link: HTMLElement): void {
 
 /** Inlines all formatting, and removes the page's classes and styles. */
 function inlineStyles(body: HTMLElement, font: string): void {
-  const ofMessage = (selector: string) =>
+  const findOutsideSignature = (selector: string) =>
     [...body.querySelectorAll<HTMLElement>(selector)].filter((element) => !isInSignature(element));
-  for (const element of ofMessage("*")) {
+  for (const element of findOutsideSignature("*")) {
     element.removeAttribute("class");
     element.removeAttribute("data-color");
     STYLERS[element.localName]?.(element, font);
   }
-  for (const element of ofMessage("span, font")) tidySpan(element);
-  for (const link of ofMessage("a[href]")) styleLink(link);
+  for (const element of findOutsideSignature("span, font")) tidySpan(element);
+  for (const link of findOutsideSignature("a[href]")) styleLink(link);
   preserveSpaces(body);
 }
 
 /** Converts a fragment that sets no font of its own, such as a signature. */
-export function toMailFragment(editorHtml: string): string {
+export function toEmailFragment(editorHtml: string): string {
   const { body } = new DOMParser().parseFromString(editorHtml, "text/html");
   inlineStyles(body, "");
   return body.innerHTML;

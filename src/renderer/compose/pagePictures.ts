@@ -64,10 +64,13 @@ export function sendPicturesToCore({ id, html }: Pick<Draft, "id" | "html">): vo
 }
 
 /** Releases the pictures of a closed draft, except those that were copied into an open one. */
-export function releasePictures({ id, html }: Pick<Draft, "id" | "html">, open: readonly Draft[]): void {
+export function releasePictures(
+  { id, html }: Pick<Draft, "id" | "html">,
+  openDrafts: readonly Draft[],
+): void {
   if (sentPictures.delete(id)) mail.compose.releasePictures(id).catch(() => {});
   for (const url of heldIn(html)) {
-    if (open.some((draft) => draft.html.includes(url))) continue;
+    if (openDrafts.some((draft) => draft.html.includes(url))) continue;
     urlByDataUrl.delete(pictureByUrl.get(url)!.dataUrl);
     pictureByUrl.delete(url);
     URL.revokeObjectURL(url);

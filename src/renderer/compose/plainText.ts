@@ -7,7 +7,7 @@ const BLOCKS = new Set("p div h1 h2 h3 h4 h5 h6 ul ol li blockquote pre table tr
 /** Leading and inner spaces are kept, because the user typed them. */
 const tidy = (text: string) => text.replace(/ +$/gm, "").replace(/^\n+|\n+$/g, "");
 
-const inlineOf = (parent: Node) => [...parent.childNodes].map(inlineText).join("");
+const childrenText = (parent: Node) => [...parent.childNodes].map(inlineText).join("");
 
 function inlineText(node: Node): string {
   if (node instanceof Text) return node.data.replaceAll("\t", "    ").replace(/[\r\n\u00a0]/g, " ");
@@ -17,16 +17,16 @@ function inlineText(node: Node): string {
     const alt = node.getAttribute("alt")?.trim();
     return alt ? `[${alt}]` : "";
   }
-  return node.localName === "a" ? linkText(node) : inlineOf(node);
+  return node.localName === "a" ? linkText(node) : childrenText(node);
 }
 
 function linkText(link: Element): string {
-  const text = inlineOf(link);
+  const text = childrenText(link);
   const target = link.getAttribute("href");
   if (!target) return text;
   const address = target.replace(/^mailto:/i, "");
-  const shown = [target, address, target.replace(/^https?:\/\//i, "").replace(/\/$/, "")];
-  return shown.includes(text.trim()) ? text : `${text} <${address}>`;
+  const targetSpellings = [target, address, target.replace(/^https?:\/\//i, "").replace(/\/$/, "")];
+  return targetSpellings.includes(text.trim()) ? text : `${text} <${address}>`;
 }
 
 /** The blocks in an element; loose text between them forms blocks of its own. */
@@ -72,7 +72,7 @@ function blockText(element: Element): string | null {
     case "tr":
       return inner() || null;
     default:
-      return tidy(inlineOf(element));
+      return tidy(childrenText(element));
   }
 }
 

@@ -18,7 +18,7 @@ function insertLines(editor: Editor, lines: string[]): void {
 /** Applies a plug-in's operation to the draft. */
 export function runOperation(openDraft: OpenDraft, editor: Editor, operation: ComposeOperation): null {
   const { attachments } = openDraft.current;
-  const existing = (index: number) => {
+  const requireIndex = (index: number) => {
     if (index in attachments) return index;
     throw new OpFailure(RPC_ERRORS.INVALID_PARAMS, "no attachment at that index");
   };
@@ -36,10 +36,10 @@ export function runOperation(openDraft: OpenDraft, editor: Editor, operation: Co
       openDraft.patch({ attachments: [...attachments, operation.attachment] });
       break;
     case "compose.removeAttachment":
-      openDraft.patch({ attachments: attachments.toSpliced(existing(operation.index), 1) });
+      openDraft.patch({ attachments: attachments.toSpliced(requireIndex(operation.index), 1) });
       break;
     case "compose.replaceAttachment":
-      openDraft.patch({ attachments: attachments.with(existing(operation.index), operation.attachment) });
+      openDraft.patch({ attachments: attachments.with(requireIndex(operation.index), operation.attachment) });
       break;
   }
   return null;

@@ -13,20 +13,20 @@ const isFixed = (element: Element) => element.closest(`pre, [${SIGNATURE_MARKER}
  */
 export function preserveSpaces(body: HTMLElement): void {
   const walker = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
-  let isLost = true;
+  let isNextSpaceLost = true;
   const keep = (blanks: string) => {
-    const kept = isLost ? NBSP.repeat(blanks.length) : ` ${NBSP.repeat(blanks.length - 1)}`;
-    isLost = true;
+    const kept = isNextSpaceLost ? NBSP.repeat(blanks.length) : ` ${NBSP.repeat(blanks.length - 1)}`;
+    isNextSpaceLost = true;
     return kept;
   };
   while (walker.nextNode()) {
     const node = walker.currentNode;
     if (node instanceof Element) {
-      if (!INLINE.has(node.localName)) isLost = node.localName !== "img";
+      if (!INLINE.has(node.localName)) isNextSpaceLost = node.localName !== "img";
     } else if (node instanceof Text && !isFixed(node.parentElement!)) {
       node.data = node.data.replaceAll("\t", TAB).replace(/ +|[^ ]+/g, (run) => {
         if (run.startsWith(" ")) return keep(run);
-        isLost = false;
+        isNextSpaceLost = false;
         return run;
       });
     }

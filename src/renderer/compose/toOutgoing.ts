@@ -11,4 +11,4 @@ export function toOutgoing(draft: Draft): Draft {
 }
 
 /** The draft as it is stored. A scheduled one is sent automatically, so it is stored ready to send. */
-export const toStored = (draft: Draft): Draft => (draft.sendAt ? toOutgoing(draft) : draft);
+export const toStoredDraft = (draft: Draft): Draft => (draft.sendAt ? toOutgoing(draft) : draft);

@@ -27,18 +27,18 @@ export function useMinimizedCards(ids: readonly string[]) {
   const width = useSyncExternalStore(subscribe, () => window.innerWidth);
   /** The most recently used card is last. */
   const [cards, setCards] = useState<Card[]>([]);
-  const opened = ids.filter((id) => !cards.some((card) => card.id === id));
+  const newIds = ids.filter((id) => !cards.some((card) => card.id === id));
   const kept = cards.filter(({ id }) => ids.includes(id));
-  if (opened.length > 0 || kept.length < cards.length)
-    setCards([...kept, ...opened.map((id) => ({ id, minimized: false }))]);
+  if (newIds.length > 0 || kept.length < cards.length)
+    setCards([...kept, ...newIds.map((id) => ({ id, minimized: false }))]);
 
-  const wanted = kept.filter(({ minimized }) => !minimized).map(({ id }) => id);
-  const full = new Set(wanted.slice(-countFullSizeCards(ids.length, width)));
-  const put = (id: string, minimized: boolean) =>
+  const notMinimizedIds = kept.filter(({ minimized }) => !minimized).map(({ id }) => id);
+  const fullSizeIds = new Set(notMinimizedIds.slice(-countFullSizeCards(ids.length, width)));
+  const setMinimized = (id: string, minimized: boolean) =>
     setCards((before) => [...before.filter((card) => card.id !== id), { id, minimized }]);
   return {
-    isMinimized: (id: string) => !full.has(id),
-    minimize: (id: string) => put(id, true),
-    restore: (id: string) => put(id, false),
+    isMinimized: (id: string) => !fullSizeIds.has(id),
+    minimize: (id: string) => setMinimized(id, true),
+    restore: (id: string) => setMinimized(id, false),
   };
 }

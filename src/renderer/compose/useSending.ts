@@ -12,7 +12,7 @@ import { shrinkCandidates } from "./size/shrinkPictures";
 import { loadSizeDialogActions } from "./size/sizeDialogActions";
 import { overText, sizeState } from "./size/sizeState";
 import type { MessageSize } from "./size/useMessageSize";
-import { toOutgoing, toStored } from "./toOutgoing";
+import { toOutgoing, toStoredDraft } from "./toOutgoing";
 import { canSendAt } from "./tools/useSchedule";
 
 interface SendingOptions {
@@ -96,7 +96,7 @@ export function useSending(draft: OpenDraft, { size, schedule, setError }: Sendi
       const message = explainError(error);
       if (draft.findInStore()) return setError(message);
       // The compose window was closed in the meantime, so save the letter or it would be lost.
-      await mail.compose.saveDraft(toStored(draft.current));
+      await mail.compose.saveDraft(toStoredDraft(draft.current));
       useStore.getState().showToast(message);
     }
   }

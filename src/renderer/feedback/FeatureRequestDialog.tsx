@@ -33,37 +33,37 @@ export function FeatureRequestDialog() {
 /** Mounted only while the dialog is open, so a late response can't affect the next request. */
 function FeatureRequest() {
   const t = useT();
-  const [done, setDone] = useState<string | null>(null);
+  const [doneText, setDoneText] = useState<string | null>(null);
   const [busy, setBusy] = useState(false);
   return (
     <Dialog
       title={t("fr.request")}
       level="dialog"
       width="max-w-lg"
-      step={done}
+      step={doneText}
       onClose={() => useStore.getState().setFeatureRequestOpen(false)}
       footer={
         <>
           <div className="mr-auto -ml-1.5">
             <RoadmapLink />
           </div>
-          {done === null ? (
+          {doneText === null ? (
             <Button type="submit" form={FORM} variant="primary" disabled={busy}>
               {busy && <Spinner className="text-current!" />}
               {t(busy ? "fr.sending" : "fr.send")}
             </Button>
           ) : (
-            <Button data-autofocus onClick={() => setDone(null)}>
+            <Button data-autofocus onClick={() => setDoneText(null)}>
               {t("fr.another")}
             </Button>
           )}
         </>
       }
     >
-      {done === null ? (
-        <RequestForm busy={busy} onBusy={setBusy} onDone={setDone} />
+      {doneText === null ? (
+        <RequestForm busy={busy} onBusy={setBusy} onDone={setDoneText} />
       ) : (
-        <p role="status">{done}</p>
+        <p role="status">{doneText}</p>
       )}
     </Dialog>
   );

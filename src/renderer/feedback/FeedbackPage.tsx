@@ -43,7 +43,7 @@ export function FeedbackPage() {
 
 function WaitingReports({ reports }: { reports: readonly PendingReport[] }) {
   const t = useT();
-  const show = (change: Promise<ReportQueueStatus>) =>
+  const showStatusAfter = (change: Promise<ReportQueueStatus>) =>
     change.then(
       (status) => useStore.setState({ reports: status }),
       () => {},
@@ -60,10 +60,10 @@ function WaitingReports({ reports }: { reports: readonly PendingReport[] }) {
                 {t(state === "failed" ? "report.failedLine" : waitingLine())}
               </p>
             </div>
-            <Button size="sm" onClick={() => void show(mail.reports.retry(id))}>
+            <Button size="sm" onClick={() => void showStatusAfter(mail.reports.retry(id))}>
               {t("report.retry")}
             </Button>
-            <Button size="sm" variant="quiet" onClick={() => void show(mail.reports.remove(id))}>
+            <Button size="sm" variant="quiet" onClick={() => void showStatusAfter(mail.reports.remove(id))}>
               {t("report.remove")}
             </Button>
           </li>

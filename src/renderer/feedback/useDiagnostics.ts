@@ -7,23 +7,23 @@ export function useDiagnostics(context: ReportContext) {
   const [shown, setShown] = useState(false);
   const [preview, setPreview] = useState<{ token: string; text: string } | null>(null);
   const [failed, setFailed] = useState(false);
-  const [wanted, setWanted] = useState(false);
-  if ((included || shown) && !wanted) setWanted(true);
+  const [wasRequested, setWasRequested] = useState(false);
+  if ((included || shown) && !wasRequested) setWasRequested(true);
 
   useEffect(() => {
-    if (!wanted) return;
-    let open = true;
+    if (!wasRequested) return;
+    let isOpen = true;
     mail.reports.preview(context).then(
       (made) => {
-        if (open) setPreview(made);
+        if (isOpen) setPreview(made);
         else void mail.reports.discard([made.token]);
       },
-      () => open && setFailed(true),
+      () => isOpen && setFailed(true),
     );
     return () => {
-      open = false;
+      isOpen = false;
     };
-  }, [wanted, context]);
+  }, [wasRequested, context]);
 
   return {
     included,

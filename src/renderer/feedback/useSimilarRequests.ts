@@ -9,15 +9,15 @@ export const TITLE_MIN = 4;
 export function useSimilarRequests(title: string, isDuplicate: boolean) {
   const [similar, setSimilar] = useState<FeatureRequestItem[]>([]);
   const [voting, setVoting] = useState<ReadonlySet<string>>(new Set());
-  const wanted = title.trim();
+  const trimmedTitle = title.trim();
 
   useEffect(() => {
     // Keep showing the duplicate that the board reported.
     if (isDuplicate) return;
-    if (wanted.length < TITLE_MIN) return setSimilar([]);
+    if (trimmedTitle.length < TITLE_MIN) return setSimilar([]);
     let current = true;
     const timer = setTimeout(() => {
-      featureRequests.findSimilar(wanted).then(
+      featureRequests.findSimilar(trimmedTitle).then(
         (found) => current && setSimilar(found),
         () => {},
       );
@@ -26,14 +26,14 @@ export function useSimilarRequests(title: string, isDuplicate: boolean) {
       current = false;
       clearTimeout(timer);
     };
-  }, [wanted, isDuplicate]);
+  }, [trimmedTitle, isDuplicate]);
 
   /** Adds or withdraws the user's vote. */
   async function vote({ id, voted }: FeatureRequestItem): Promise<void> {
     setVoting((ids) => new Set(ids).add(id));
     try {
-      const now = await (voted ? featureRequests.unvote(id) : featureRequests.vote(id));
-      setSimilar((list) => list.map((item) => (item.id === id ? { ...item, ...now } : item)));
+      const newVotes = await (voted ? featureRequests.unvote(id) : featureRequests.vote(id));
+      setSimilar((list) => list.map((item) => (item.id === id ? { ...item, ...newVotes } : item)));
     } finally {
       setVoting((ids) => new Set([...ids].filter((other) => other !== id)));
     }

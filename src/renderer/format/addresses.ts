@@ -1,4 +1,4 @@
-import { withoutInvisible } from "../../common/html/withoutInvisible";
+import { withoutInvisibleChars } from "../../common/html/withoutInvisibleChars";
 import type { EmailAddress } from "../../common/records/messages";
 
 /** Like `EmailAddress`, but the name may be missing. */
@@ -54,7 +54,7 @@ export function parseAddresses(text: string): EmailAddress[] {
   const parts = splitList(text.replace(LAST_NAME_FIRST, '$1$2"$3"'));
   for (const { name, email: raw } of parts.flatMap(readPart)) {
     // Text copied from web pages and other programs can contain invisible characters or unmatched brackets.
-    const email = withoutInvisible(raw)
+    const email = withoutInvisibleChars(raw)
       .replace(/[<>]/g, "")
       .trim()
       .replace(/^mailto:/i, "");

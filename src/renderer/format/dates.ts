@@ -5,17 +5,17 @@ import { currentLocale } from "../i18n/t";
 const TIME = { hour: "numeric", minute: "2-digit" } as const;
 const MONTH_DAY = { month: "short", day: "numeric" } as const;
 
-type Shape = Intl.DateTimeFormatOptions;
+type FormatOptions = Intl.DateTimeFormatOptions;
 const formatters = new Map<string, Intl.DateTimeFormat>();
 
 /** Formats a date in the page's language. */
-export function formatDate(moment: Date, shape: Shape): string {
+export function formatDate(moment: Date, options: FormatOptions): string {
   if (Number.isNaN(moment.getTime())) return "Invalid Date";
   const tag = intlTag(currentLocale());
-  const key = `${tag}${JSON.stringify(shape)}`;
+  const key = `${tag}${JSON.stringify(options)}`;
   let formatter = formatters.get(key);
   if (!formatter) {
-    formatter = new Intl.DateTimeFormat(tag, shape);
+    formatter = new Intl.DateTimeFormat(tag, options);
     formatters.set(key, formatter);
   }
   return formatter.format(moment);

@@ -11,8 +11,8 @@ const NEWS_VALUES = { old: "RU47 Dure" };
 
 export function WhatsNew() {
   const t = useT();
-  const { open, features, version } = useWhatsNew();
-  if (open === "all") {
+  const { mode, features, version } = useWhatsNew();
+  if (mode === "all") {
     return (
       <News title={t("whatsNew.allTitle")}>
         {featuresByVersion().map((group) => (

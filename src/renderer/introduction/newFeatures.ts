@@ -67,12 +67,12 @@ export type NewFeature = (typeof FEATURES)[number];
 const BASELINE: WhatsNewSeen = { version: "0.1.12", ids: [] };
 const ROWS_MAX = 6;
 
-const numbers = (version: string) =>
+const versionNumbers = (version: string) =>
   /^\s*v?(\d+)\.(\d+)\.(\d+)/.exec(version)?.slice(1).map(Number) ?? [0, 0, 0];
 
 /** Compares major, minor and patch only: a pre-release has the same features as its release. */
 function byVersion(a: string, b: string): number {
-  const [first, second] = [numbers(a), numbers(b)];
+  const [first, second] = [versionNumbers(a), versionNumbers(b)];
   const at = first.findIndex((number, part) => number !== second[part]);
   return at < 0 ? 0 : first[at]! - second[at]!;
 }

@@ -4,7 +4,7 @@ import { type NewFeature, newsFor } from "./newFeatures";
 
 interface WhatsNewState {
   /** Whether it shows the features added since the last version, or all of them; null while it is closed. */
-  open: "update" | "all" | null;
+  mode: "update" | "all" | null;
   features: NewFeature[];
   version: string;
   /** Stored when the news is closed. */
@@ -13,7 +13,7 @@ interface WhatsNewState {
 }
 
 export const useWhatsNew = create<WhatsNewState>(() => ({
-  open: null,
+  mode: null,
   features: [],
   version: "",
   pending: null,
@@ -33,7 +33,7 @@ export async function openNewsIfAny(): Promise<void> {
   if (initialSeen) await save(initialSeen);
   if (news) {
     useWhatsNew.setState({
-      open: "update",
+      mode: "update",
       features: news.features,
       version: news.version,
       pending: news.seen,
@@ -41,12 +41,12 @@ export async function openNewsIfAny(): Promise<void> {
   }
 }
 
-export const showAllNews = () => useWhatsNew.setState({ open: "all" });
+export const showAllNews = () => useWhatsNew.setState({ mode: "all" });
 
 export function closeNews(): void {
-  const { open, pending } = useWhatsNew.getState();
-  useWhatsNew.setState({ open: null });
-  if (open !== "update" || !pending) return;
+  const { mode, pending } = useWhatsNew.getState();
+  useWhatsNew.setState({ mode: null });
+  if (mode !== "update" || !pending) return;
   useWhatsNew.setState({ pending: null });
   void save(pending);
 }

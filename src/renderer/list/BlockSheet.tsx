@@ -57,20 +57,20 @@ function OpenSheet({ senders }: { senders: BlockSender[] }) {
     if (preview) blockButton.current?.focus();
   }, [preview]);
 
-  const known = preview?.senders ?? senders;
-  const offered = preview?.domain ?? null;
-  const domain = wholeDomain ? offered : null;
-  const existing = domain?.existing ?? preview?.existing ?? 0;
-  const ready = preview !== null && known.length > 0 && !busy;
+  const sendersToBlock = preview?.senders ?? senders;
+  const offeredDomain = preview?.domain ?? null;
+  const domain = wholeDomain ? offeredDomain : null;
+  const existingCount = domain?.existing ?? preview?.existing ?? 0;
+  const ready = preview !== null && sendersToBlock.length > 0 && !busy;
 
   const block = async () => {
     if (!ready) return;
     setBusy(true);
     try {
       const request = {
-        senders: known,
+        senders: sendersToBlock,
         domain: domain !== null,
-        deleteExisting: deleteExisting && existing > 0,
+        deleteExisting: deleteExisting && existingCount > 0,
       };
       const { blocked, names } = await mail.blocking.block(request);
       closeBlock();
@@ -91,7 +91,7 @@ function OpenSheet({ senders }: { senders: BlockSender[] }) {
   };
   return (
     <Dialog
-      title={t("block.title", { name: sendersText(known, t) })}
+      title={t("block.title", { name: sendersText(sendersToBlock, t) })}
       onClose={closeBlock}
       // Enter anywhere in the sheet presses its main button.
       onKeyDown={onKeyDown}
@@ -107,19 +107,19 @@ function OpenSheet({ senders }: { senders: BlockSender[] }) {
         </>
       }
     >
-      <p className="text-pretty text-muted">{explanation(known, domain?.domain, t)}</p>
-      {(existing > 0 || offered) && (
+      <p className="text-pretty text-muted">{explanation(sendersToBlock, domain?.domain, t)}</p>
+      {(existingCount > 0 || offeredDomain) && (
         <div className="mt-3 divide-y rounded-lg border">
-          {existing > 0 && (
+          {existingCount > 0 && (
             <SwitchRow checked={deleteExisting} onChange={setDeleteExisting}>
-              {existing === 1
+              {existingCount === 1
                 ? t("block.deleteOne")
-                : t("block.deleteExisting", { n: formatNumber(existing) })}
+                : t("block.deleteExisting", { n: formatNumber(existingCount) })}
             </SwitchRow>
           )}
-          {offered && (
+          {offeredDomain && (
             <SwitchRow checked={wholeDomain} onChange={setWholeDomain}>
-              {t("block.domain", { domain: `@${offered.domain}` })}
+              {t("block.domain", { domain: `@${offeredDomain.domain}` })}
             </SwitchRow>
           )}
         </div>
@@ -128,18 +128,18 @@ function OpenSheet({ senders }: { senders: BlockSender[] }) {
   );
 }
 
-async function showBlockResult(added: boolean, name: string, t: Translate): Promise<void> {
+async function showBlockResult(isNewlyBlocked: boolean, name: string, t: Translate): Promise<void> {
   const { showToast, loadMessages, setActive } = useStore.getState();
-  if (!added) {
+  if (!isNewlyBlocked) {
     showToast(t("block.already", { name }));
     return;
   }
   useStore.setState({ undo: createUndoNotice(useStore.getState, t("block.done", { name }), LONG_UNDO_MS) });
   await loadMessages();
-  const { keptRow } = useStore.getState();
-  if (keptRow?.move.kind !== "folder") return;
-  // `keptRow` is the open message: it went to Trash with the others, but is still listed. A separate notice for it
+  const { keptOpenMessage } = useStore.getState();
+  if (keptOpenMessage?.move.kind !== "folder") return;
+  // `keptOpenMessage` is the open message: it went to Trash with the others, but is still listed. A separate notice for it
   // would replace this Undo notice.
-  useStore.setState({ keptRow: { ...keptRow, move: { kind: "other" } } });
+  useStore.setState({ keptOpenMessage: { ...keptOpenMessage, move: { kind: "other" } } });
   setActive(null);
 }

@@ -78,7 +78,7 @@ function Tab({
   const { isDragOver: dropping, handlers } = useMailDrop(
     tab === "all" ? null : (ids) => useStore.getState().moveToTab(tab, ids),
   );
-  const flashed = useStore((state) => (state.flashTab?.tab === tab && !isSelected ? state.flashTab.n : 0));
+  const movedCount = useStore((state) => (state.flashTab?.tab === tab && !isSelected ? state.flashTab.n : 0));
   const { setInboxTab } = useStore.getState();
   const name = t(tabKey(tab));
   const unread = t("tabs.unread", { n: count });
@@ -105,14 +105,14 @@ function Tab({
           ? "font-medium text-ink after:absolute after:inset-x-1.5 after:bottom-0 after:h-0.5 after:rounded-full after:bg-accent"
           : "text-muted hover:text-ink",
         dropping && "ring-2 ring-accent ring-inset",
-        flashed > 0 && "animate-pulse bg-accent/15 text-accent",
+        movedCount > 0 && "animate-pulse bg-accent/15 text-accent",
       )}
     >
       {showsIcon(fit, isSelected) && <Icon aria-hidden className="size-4 shrink-0" />}
       <span className={showsName(fit, isSelected) ? "" : "sr-only"}>{name}</span>
-      {flashed > 0 && (
-        <Count label={t("tabs.movedMany", { n: flashed, tab: name })} strong>
-          +{flashed}
+      {movedCount > 0 && (
+        <Count label={t("tabs.movedMany", { n: movedCount, tab: name })} strong>
+          +{movedCount}
         </Count>
       )}
       {count > 0 && (

@@ -5,7 +5,7 @@ import { type TriState, triState } from "../store/selection";
 import { useStore } from "../store/store";
 import { tabKey } from "../store/tabs";
 import { viewRole } from "../store/views";
-import { CountingText } from "../ui/CountingText";
+import { AnnounceOnce } from "../ui/AnnounceOnce";
 import { ProgressBar } from "../ui/ProgressBar";
 import { useFocusListOnUnmount } from "../ui/useFocusListOnUnmount";
 import { listTitle } from "./listTitle";
@@ -57,9 +57,9 @@ function JobProgress() {
       <div className="mb-1.5 flex justify-between gap-3">
         <span>{label}</span>
         <span className="text-muted tabular-nums">
-          <CountingText>
+          <AnnounceOnce>
             {t("bulk.of", { done: formatNumber(Math.min(done, total)), total: formatNumber(total) })}
-          </CountingText>
+          </AnnounceOnce>
         </span>
       </div>
       <ProgressBar value={percent(done, total)} label={label} />

@@ -15,7 +15,7 @@ export function ListEnd() {
   const hasMore = useStore((state) => state.hasMore);
   const empty = useStore((state) => state.messages.length === 0);
   const isFirstSync = useIsFirstSync();
-  const searched = useStore(({ view }) => view.kind === "search");
+  const isSearchView = useStore(({ view }) => view.kind === "search");
   const isPaged = useStore(({ view }) => ["folder", "role", "label"].includes(view.kind));
   const retry = () => {
     useStore.setState({ olderMailState: "idle" });
@@ -41,6 +41,6 @@ export function ListEnd() {
       </div>
     );
   }
-  if (searched && hasMore && !empty) return <div className={lineClass}>{t("list.newestMatches")}</div>;
+  if (isSearchView && hasMore && !empty) return <div className={lineClass}>{t("list.newestMatches")}</div>;
   return !hasMore && !empty && isPaged ? <div className={lineClass}>{t("list.noOlder")}</div> : null;
 }

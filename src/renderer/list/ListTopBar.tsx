@@ -57,16 +57,16 @@ function SearchBox() {
     // Enter also confirms the word that an input method is composing.
     if (event.nativeEvent.isComposing) return;
     const { view, messages, activeId, setActive } = useStore.getState();
-    const shown = view.kind === "search" ? view.query : "";
+    const shownQuery = view.kind === "search" ? view.query : "";
     if (event.key === "Enter" || event.key === "ArrowDown") {
       event.preventDefault();
       focusMessageList();
-      if (event.key === "Enter" || query.trim() !== shown) runSearch();
+      if (event.key === "Enter" || query.trim() !== shownQuery) runSearch();
       else if (activeId === null && messages[0]) setActive(messages[0].id);
     }
     if (event.key === "Escape") {
       // Return to the results; another Escape leaves them.
-      if (shown) setSearch(shown);
+      if (shownQuery) setSearch(shownQuery);
       else clear();
       focusMessageList();
     }

@@ -44,10 +44,10 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const t = useT();
   const account = useAccount(message.accountId);
   const settings = useStore((state) => state.settings);
-  const known = useStore((state) => state.knownSenders);
+  const knownSenders = useStore((state) => state.knownSenders);
   const people = useRowPeople(message);
   const look = rowLook({ unread: !message.flags.seen, active, selected });
-  const ring = people.outgoing ? null : trustRing(message, account, settings, known);
+  const ring = people.isOutgoing ? null : trustRing(message, account, settings, knownSenders);
 
   const onClick = (event: MouseEvent) => {
     if (event.shiftKey) actions.selectRange(message.id);

@@ -7,7 +7,7 @@ import { PRIORITY_TONE } from "./rowLook";
 /** Narrows the priority view to one kind of mail. */
 export function PriorityFilters() {
   const t = useT();
-  const shown = useStore(({ view }) => (view.kind === "priority" ? view.label : undefined));
+  const shownLabel = useStore(({ view }) => (view.kind === "priority" ? view.label : undefined));
   const { setView } = useStore.getState();
   return (
     <div className="flex flex-wrap gap-1.5 px-3 pb-2">
@@ -15,11 +15,11 @@ export function PriorityFilters() {
         <button
           key={label ?? "all"}
           type="button"
-          aria-pressed={label === shown}
+          aria-pressed={label === shownLabel}
           onClick={() => setView(label ? { kind: "priority", label } : { kind: "priority" })}
           className={classes(
             "rounded-full px-2.5 py-0.5 text-xs font-medium",
-            label === shown ? "bg-accent text-on-accent" : PRIORITY_TONE[label ?? "newsletter"],
+            label === shownLabel ? "bg-accent text-on-accent" : PRIORITY_TONE[label ?? "newsletter"],
           )}
         >
           {t(`ai.label.${label ?? "all"}`)}

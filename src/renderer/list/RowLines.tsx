@@ -33,7 +33,7 @@ export function FirstLine({
   const account = useAccount(message.accountId);
   const settings = useStore((state) => state.settings);
   const { level } = effectiveRisk(message, account, settings);
-  const hasNoRecipients = people.outgoing && people.names.length === 0;
+  const hasNoRecipients = people.isOutgoing && people.names.length === 0;
   return (
     <div className="flex items-center gap-1.5 leading-5">
       {look.dot && (

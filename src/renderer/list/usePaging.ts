@@ -32,7 +32,7 @@ export function usePaging(scroller: React.RefObject<HTMLElement | null>): void {
   const older = useStore((state) => state.olderMailState);
   const isEmpty = useStore(isWithoutMail);
   const isFirstSync = useIsFirstSync();
-  const list = useStore(({ view, inboxTab }) => `${viewKey(view)} ${inboxTab}`);
+  const listKey = useStore(({ view, inboxTab }) => `${viewKey(view)} ${inboxTab}`);
   /** The list that has had its load without a scroll. */
   const autoLoadedList = useRef("");
 
@@ -40,13 +40,13 @@ export function usePaging(scroller: React.RefObject<HTMLElement | null>): void {
     const state = useStore.getState();
     if (state.olderMailState === "error" || !isNearEnd(scroller.current)) return;
     if (!state.listLoading) {
-      autoLoadedList.current = list;
+      autoLoadedList.current = listKey;
       void state.loadMore();
     } else if (state.olderMailState !== "loading") {
       // The list is being reloaded. The effect below loads older mail afterwards.
       autoLoadedList.current = "";
     }
-  }, [scroller, list]);
+  }, [scroller, listKey]);
 
   useEffect(() => {
     const element = scroller.current!;
@@ -61,9 +61,9 @@ export function usePaging(scroller: React.RefObject<HTMLElement | null>): void {
 
   useEffect(() => {
     const mayHaveOlder = count > 0 || (isEmpty && !isFirstSync);
-    const wasAutoLoaded = autoLoadedList.current === list;
+    const wasAutoLoaded = autoLoadedList.current === listKey;
     if (mayHaveOlder && !wasAutoLoaded && !loading && hasMore && older !== "error") loadNearEnd();
-  }, [count, isEmpty, isFirstSync, loading, hasMore, older, list, loadNearEnd]);
+  }, [count, isEmpty, isFirstSync, loading, hasMore, older, listKey, loadNearEnd]);
 }
 
 function isNearEnd(element: HTMLElement | null): boolean {

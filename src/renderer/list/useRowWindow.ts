@@ -27,11 +27,11 @@ export function useRowWindow(
       setWindow((now) => (now.first === next.first && now.end === next.end ? now : next));
     };
     update();
-    const size = new ResizeObserver(update);
-    size.observe(element);
+    const resizeObserver = new ResizeObserver(update);
+    resizeObserver.observe(element);
     element.addEventListener("scroll", update, { passive: true });
     return () => {
-      size.disconnect();
+      resizeObserver.disconnect();
       element.removeEventListener("scroll", update);
     };
   }, [scroller, rowHeight]);

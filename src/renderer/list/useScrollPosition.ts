@@ -25,27 +25,27 @@ function useListState() {
  * and the position is restored on return from a message or another screen.
  */
 export function useScrollPosition(scroller: React.RefObject<HTMLElement | null>, rowHeight: number): void {
-  const now = useListState();
+  const listState = useListState();
   const shown = useRef<ListState>(null);
 
   useLayoutEffect(() => {
     const element = scroller.current!;
-    const before = shown.current ?? savedPosition?.shown ?? now;
+    const before = shown.current ?? savedPosition?.shown ?? listState;
     if (!shown.current && savedPosition) element.scrollTop = savedPosition.scrollTop;
-    shown.current = now;
-    const { messages, activeId } = now;
-    if (before.view !== now.view || before.inboxTab !== now.inboxTab) {
+    shown.current = listState;
+    const { messages, activeId } = listState;
+    if (before.view !== listState.view || before.inboxTab !== listState.inboxTab) {
       element.scrollTop = 0;
       return;
     }
     if (before.messages !== messages) keepTopRow(element, rowHeight, before.messages, messages);
-    if (before.activeId !== activeId || before.layout !== now.layout) {
+    if (before.activeId !== activeId || before.layout !== listState.layout) {
       const wasCovered = activeId === null && isOnePane(useStore.getState());
-      const lookedAt = wasCovered ? before.activeId : activeId;
-      const at = messages.findIndex((message) => message.id === lookedAt);
+      const lookedAtId = wasCovered ? before.activeId : activeId;
+      const at = messages.findIndex((message) => message.id === lookedAtId);
       if (at >= 0) scrollTo(element, at * rowHeight, rowHeight);
     }
-  }, [scroller, rowHeight, now]);
+  }, [scroller, rowHeight, listState]);
 
   useLayoutEffect(() => {
     const element = scroller.current!;
@@ -65,8 +65,8 @@ function keepTopRow(
   if (element.scrollTop <= 0) return;
   const top = Math.floor(element.scrollTop / rowHeight);
   const id = before[top]?.id;
-  const now = messages[top]?.id === id ? top : messages.findIndex((message) => message.id === id);
-  if (now >= 0) element.scrollTop += (now - top) * rowHeight;
+  const newIndex = messages[top]?.id === id ? top : messages.findIndex((message) => message.id === id);
+  if (newIndex >= 0) element.scrollTop += (newIndex - top) * rowHeight;
 }
 
 /** Scrolls just far enough to show the whole row. */

@@ -3,8 +3,8 @@ import { type FormEvent, useEffect, useRef, useState } from "react";
 import type { MessageKey } from "../../common/i18n/english";
 import type { LockState } from "../../common/records/security";
 import { useT } from "../i18n/useT";
+import { AnnounceOnce } from "../ui/AnnounceOnce";
 import { Button } from "../ui/Button";
-import { CountingText } from "../ui/CountingText";
 import { TextField } from "../ui/TextField";
 
 const FOCUS_AFTER_MS = 50;
@@ -80,7 +80,7 @@ export function UnlockForm({ state, refresh }: { state: LockState; refresh: () =
             disabled={busy || lockedOut}
             error={
               lockedOut ? (
-                <CountingText>{t("lock.lockedOut", { n: retryAfter })}</CountingText>
+                <AnnounceOnce>{t("lock.lockedOut", { n: retryAfter })}</AnnounceOnce>
               ) : (
                 failure && t(failure)
               )

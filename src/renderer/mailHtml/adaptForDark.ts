@@ -20,10 +20,10 @@ const PICTURE = /url\("[^"]/;
 const BLOCKED_PICTURE = 'url("")';
 
 /** The inline styles that elements had before they were recoloured. */
-const ownStyles = new WeakMap<Element, string>();
+const originalStyles = new WeakMap<Element, string>();
 
 function recolour(element: HTMLElement, property: string, value: string, mark = "bg"): void {
-  if (!ownStyles.has(element)) ownStyles.set(element, element.style.cssText);
+  if (!originalStyles.has(element)) originalStyles.set(element, element.style.cssText);
   element.style.setProperty(property, value, "important");
   element.dataset.nuveloDark = mark;
 }
@@ -33,14 +33,15 @@ function recolour(element: HTMLElement, property: string, value: string, mark = 
  * this restores the original colours, with black as the default, until the next animation frame.
  */
 export function restoreColoursForCopy({ body }: Document): void {
-  const look = body.className;
+  const className = body.className;
   const recoloured = [body, ...body.querySelectorAll<HTMLElement>("[data-nuvelo-dark]")];
   const styles = recoloured.map((element) => element.style.cssText);
   body.classList.remove("dark");
-  for (const element of recoloured) element.style.cssText = ownStyles.get(element) ?? element.style.cssText;
+  for (const element of recoloured)
+    element.style.cssText = originalStyles.get(element) ?? element.style.cssText;
   body.style.color ||= "#000";
   requestAnimationFrame(() => {
-    body.className = look;
+    body.className = className;
     for (const [at, element] of recoloured.entries()) element.style.cssText = styles[at]!;
   });
 }
@@ -98,14 +99,14 @@ function keepColoursOnPictures(elements: HTMLElement[], grounds: Backgrounds, wi
   }
 
   const { body } = win.document;
-  const look = body.className;
+  const className = body.className;
   body.classList.remove("dark");
   const light = new Backgrounds(win, WHITE);
   const backgrounds = [...pictured]
     .filter((element) => !kept.has(element.parentElement!))
     .map((element) => ({ element, colour: light.colourBehind(element) }));
   const texts = [...kept].map((element) => ({ element, colour: win.getComputedStyle(element).color }));
-  body.className = look;
+  body.className = className;
 
   for (const { element, colour } of backgrounds) {
     recolour(element, "background-color", toCss(colour));
@@ -134,13 +135,13 @@ function darkenBackgrounds(elements: HTMLElement[], grounds: Backgrounds): void 
       gradient: grounds.gradientOf(element),
     }));
   for (const { element, colour, gradient } of backgrounds) {
-    const dark = darkened(colour, grounds.page);
+    const dark = darkened(colour, grounds.pageColour);
     if (dark) {
       recolour(element, "background-color", toCss(dark));
       grounds.replaceColour(element, dark);
     }
     const darkGradient = gradient.replace(COLOUR_STOP, (stop) => {
-      const darkStop = darkened(computedColour(stop), grounds.page);
+      const darkStop = darkened(computedColour(stop), grounds.pageColour);
       return darkStop ? toCss(darkStop) : stop;
     });
     if (darkGradient !== gradient) {

@@ -3,35 +3,35 @@ import { blendOver, parseColor, type Rgba } from "./colours";
 /** A colour in a computed gradient. */
 export const COLOUR_STOP = /\b(?:rgba?|color|(?:ok)?l(?:ab|ch))\([^()]*\)/g;
 
-let pixel: OffscreenCanvasRenderingContext2D | undefined;
+let pixelContext: OffscreenCanvasRenderingContext2D | undefined;
 
 /** A colour from a computed style. Those in other colour spaces, such as `oklch()`, are converted by drawing them. */
 export function computedColour(text: string): Rgba | null {
   if (!text || text.startsWith("rgb")) return parseColor(text);
-  pixel ??= new OffscreenCanvas(1, 1).getContext("2d", { willReadFrequently: true })!;
-  pixel.clearRect(0, 0, 1, 1);
-  pixel.fillStyle = text;
-  pixel.fillRect(0, 0, 1, 1);
-  const [r = 0, g = 0, b = 0, alpha = 0] = pixel.getImageData(0, 0, 1, 1).data;
+  pixelContext ??= new OffscreenCanvas(1, 1).getContext("2d", { willReadFrequently: true })!;
+  pixelContext.clearRect(0, 0, 1, 1);
+  pixelContext.fillStyle = text;
+  pixelContext.fillRect(0, 0, 1, 1);
+  const [r = 0, g = 0, b = 0, alpha = 0] = pixelContext.getImageData(0, 0, 1, 1).data;
   return { r, g, b, a: alpha / 255 };
 }
 
 /** Works out the colour behind each element from its own background and its ancestors'. */
 export class Backgrounds {
-  private readonly own = new Map<Element, Rgba | null>();
+  private readonly ownColours = new Map<Element, Rgba | null>();
   private readonly images = new Map<Element, string>();
-  private readonly composed = new Map<Element, Rgba>();
+  private readonly coloursBehind = new Map<Element, Rgba>();
 
   constructor(
     private readonly win: Window,
-    readonly page: Rgba,
+    readonly pageColour: Rgba,
   ) {}
 
   colourOf(element: Element): Rgba | null {
-    let colour = this.own.get(element);
+    let colour = this.ownColours.get(element);
     if (colour === undefined) {
       colour = visibleColour(this.win.getComputedStyle(element).backgroundColor);
-      this.own.set(element, colour);
+      this.ownColours.set(element, colour);
     }
     return colour;
   }
@@ -59,7 +59,7 @@ export class Backgrounds {
   }
 
   replaceColour(element: Element, colour: Rgba): void {
-    this.own.set(element, colour);
+    this.ownColours.set(element, colour);
   }
 
   replaceImage(element: Element, image: string): void {
@@ -68,14 +68,14 @@ export class Backgrounds {
 
   /** Only for use once every background has its final colour. A gradient counts as the average of its colours. */
   colourBehind(element: Element): Rgba {
-    const known = this.composed.get(element);
+    const known = this.coloursBehind.get(element);
     if (known) return known;
     const own = this.colourOf(element);
     const parent = element.parentElement;
     const isLowest = this.isOpaque(element) || !parent || element === element.ownerDocument.body;
-    const below = isLowest ? this.page : this.colourBehind(parent);
+    const below = isLowest ? this.pageColour : this.colourBehind(parent);
     const colour = averageOn(this.gradientOf(element), own ? blendOver(own, below) : below);
-    this.composed.set(element, colour);
+    this.coloursBehind.set(element, colour);
     return colour;
   }
 }

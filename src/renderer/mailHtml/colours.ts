@@ -18,7 +18,7 @@ const CONTRAST_MIN = 4.5;
 
 export const WHITE: Rgba = { r: 255, g: 255, b: 255, a: 1 };
 export const BLACK: Rgba = { r: 0, g: 0, b: 0, a: 1 };
-const FUNCTION = /^rgba?\(\s*([\d.]+)[\s,]+([\d.]+)[\s,]+([\d.]+)(?:[\s,/]+([\d.]+)(%?))?\s*\)$/;
+const RGB_FUNCTION = /^rgba?\(\s*([\d.]+)[\s,]+([\d.]+)[\s,]+([\d.]+)(?:[\s,/]+([\d.]+)(%?))?\s*\)$/;
 
 const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
 
@@ -30,7 +30,7 @@ export function parseColor(text: string | null | undefined): Rgba | null {
   const named = Object.hasOwn(names, colour) && names[colour as keyof typeof names];
   if (named) return { r: named[0], g: named[1], b: named[2], a: 1 };
 
-  const parts = FUNCTION.exec(colour);
+  const parts = RGB_FUNCTION.exec(colour);
   if (!parts) return null;
   const [r, g, b, opacity] = parts.slice(1, 5).map(Number) as [number, number, number, number];
   if ([r, g, b].some(Number.isNaN)) return null;

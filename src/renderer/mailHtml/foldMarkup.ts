@@ -26,10 +26,10 @@ function quotePill(labels: FoldLabels, token: string): string {
 }
 
 /** The body of a frame, with its quoted part hidden behind the pill; all pieces are clean already. */
-export function foldMarkup(parts: BodyPieces, labels: FoldLabels, token: string): string {
-  if (!parts.quoted) return parts.visible;
-  const hidden = `<div class="nuvelo-quoted" ${QUOTED}="${escapeHtml(token)}" hidden>${parts.quoted}</div>`;
-  return parts.visible + quotePill(labels, token) + hidden + parts.trailing;
+export function foldMarkup(pieces: BodyPieces, labels: FoldLabels, token: string): string {
+  if (!pieces.quoted) return pieces.visible;
+  const hidden = `<div class="nuvelo-quoted" ${QUOTED}="${escapeHtml(token)}" hidden>${pieces.quoted}</div>`;
+  return pieces.visible + quotePill(labels, token) + hidden + pieces.trailing;
 }
 
 /** Finds the fold's pill and its quoted part in a frame; null if the mail has no fold. */
@@ -65,16 +65,16 @@ export function setQuoteOpen(
   pill.title = label;
 
   const win = doc.defaultView;
-  const still = instant || !win || win.matchMedia("(prefers-reduced-motion: reduce)").matches;
+  const skipsFade = instant || !win || win.matchMedia("(prefers-reduced-motion: reduce)").matches;
   if (next) {
     quoted.hidden = false;
-    if (still) quoted.style.opacity = "";
+    if (skipsFade) quoted.style.opacity = "";
     else {
       quoted.style.opacity = "0";
       void quoted.offsetHeight;
       quoted.style.opacity = "1";
     }
-  } else if (still) {
+  } else if (skipsFade) {
     quoted.hidden = true;
     quoted.style.opacity = "";
   } else {

@@ -87,10 +87,10 @@ export function splitBody({ html, text }: Body, context: FoldContext): BodyParts
 }
 
 /** Applies `convert` to each non-empty piece, and always to the visible one. */
-export function mapParts(parts: BodyPieces, convert: (html: string) => string): BodyPieces {
+export function mapPieces(pieces: BodyPieces, convert: (html: string) => string): BodyPieces {
   return {
-    visible: convert(parts.visible),
-    quoted: parts.quoted && convert(parts.quoted),
-    trailing: parts.trailing && convert(parts.trailing),
+    visible: convert(pieces.visible),
+    quoted: pieces.quoted && convert(pieces.quoted),
+    trailing: pieces.trailing && convert(pieces.trailing),
   };
 }

@@ -75,10 +75,10 @@ export function frameDocument(
 ): string {
   const pictures = body.allowsRemotePictures ? "data: http: https:" : "data:";
   const policy = `default-src 'none'; style-src 'unsafe-inline'; font-src data:; img-src ${pictures}`;
-  const options = dark ? (isGlassyAsh ? "dark ash" : "dark") : "";
+  const themeClasses = dark ? (isGlassyAsh ? "dark ash" : "dark") : "";
   const attributes = Object.entries({
     ...body.attributes,
-    class: `${options} ${body.attributes.class ?? ""}`.trim(),
+    class: `${themeClasses} ${body.attributes.class ?? ""}`.trim(),
   })
     .map(([name, value]) => `${name}="${escapeHtml(value)}"`)
     .join(" ");

@@ -1,5 +1,5 @@
 import { showFailure } from "../toasts/showFailure";
-import { pressedKey } from "../ui/pressedKey";
+import { shortcutKey } from "../ui/shortcutKey";
 import { restoreColoursForCopy } from "./adaptForDark";
 import { pillAt } from "./foldMarkup";
 import { canOpenLink, isMisleadingLink } from "./links";
@@ -39,8 +39,8 @@ export function handleFrameInput(
       onToggleQuote();
     } else if (!isForText(event)) {
       // Forward the key, so that the page's shortcuts also work inside the frame.
-      const same = new KeyboardEvent(event.type, event);
-      if (!element.dispatchEvent(same)) event.preventDefault();
+      const forwardedEvent = new KeyboardEvent(event.type, event);
+      if (!element.dispatchEvent(forwardedEvent)) event.preventDefault();
     }
   };
   const onClick = (event: MouseEvent) => {
@@ -61,8 +61,8 @@ export function handleFrameInput(
     const isText = dataTransfer?.types.includes("text/uri-list") === false;
     if (isText && element.dataset.dark === "adapted") dataTransfer.clearData("text/html");
   };
-  const ended = new AbortController();
-  const { signal } = ended;
+  const abortController = new AbortController();
+  const { signal } = abortController;
   doc.addEventListener("pointerdown", onPointerDown, { signal });
   doc.addEventListener("keydown", onKeyDown, { signal });
   doc.addEventListener("click", onClick, { signal });
@@ -70,13 +70,13 @@ export function handleFrameInput(
   doc.addEventListener("copy", () => restoreColoursForCopy(doc), { signal });
   // A middle click would open the address in a window of its own, past every check.
   doc.addEventListener("auxclick", onClick, { signal });
-  return () => ended.abort();
+  return () => abortController.abort();
 }
 
 /** Whether a key has a meaning in the text itself: selecting, copying, going through its links and opening them. */
 function isForText(event: KeyboardEvent): boolean {
   const { key, target, shiftKey, ctrlKey, metaKey } = event;
-  if (ctrlKey || metaKey) return pressedKey(event).toLowerCase() !== "k";
+  if (ctrlKey || metaKey) return shortcutKey(event).toLowerCase() !== "k";
   if (key === "Tab" || (shiftKey && /^(?:Arrow|Page|Home|End)/.test(key))) return true;
   return (key === "Enter" || key === " ") && (target as Element).closest("a, button, summary") !== null;
 }

@@ -2,7 +2,7 @@
 const GRID_CELLS_MAX = 100_000;
 
 /** Cells that span thousands of columns could keep the browser busy for minutes. Hardly any mail has so many. */
-export function removeHeavySpans(body: HTMLElement): void {
+export function removeHeavyCellSpans(body: HTMLElement): void {
   const rows = body.querySelectorAll("tr").length;
   const spanning = body.querySelectorAll<HTMLElement>("[colspan], [rowspan], [span]");
   let gridCells = 0;

@@ -1,15 +1,15 @@
-import { withoutInvisible } from "../../common/html/withoutInvisible";
+import { withoutInvisibleChars } from "../../common/html/withoutInvisibleChars";
 
 /** Whether a link shows the address of one site and leads to another. */
 export function isMisleadingLink(text: string, href: string): boolean {
-  const seen = firstWord(text);
-  if (!/^https?:\/\//i.test(seen)) return false;
-  const shown = hostOf(seen);
-  const real = hostOf(href);
-  return shown !== "" && real !== "" && shown !== real;
+  const shownUrl = firstWord(text);
+  if (!/^https?:\/\//i.test(shownUrl)) return false;
+  const shownHost = hostOf(shownUrl);
+  const realHost = hostOf(href);
+  return shownHost !== "" && realHost !== "" && shownHost !== realHost;
 }
 
-const firstWord = (text: string) => withoutInvisible(text).trim().split(/\s/, 1)[0]!;
+const firstWord = (text: string) => withoutInvisibleChars(text).trim().split(/\s/, 1)[0]!;
 
 const URL_MAX = 300;
 

@@ -12,7 +12,7 @@ export interface WrittenFrame {
   /** Identifies the app's own fold. */
   token: string;
   /** Stops tracking the mail's height. */
-  stop: () => void;
+  stopTrackingHeight: () => void;
 }
 
 export const foldLabels = () => ({
@@ -42,7 +42,7 @@ function writeFrame(container: Element, body: CleanBody, options: FrameOptions):
   if (options.dark) adaptQuietly(adaptForDark, doc);
   else if (body.blockedCount > 0) adaptQuietly(adaptToBlockedBackgrounds, doc);
   if (options.quoteOpen) setQuoteOpen(doc, token, true, foldLabels(), true);
-  return { element, doc, token, stop: fitFrameHeight(element, doc) };
+  return { element, doc, token, stopTrackingHeight: fitFrameHeight(element, doc) };
 }
 
 function adaptQuietly(adapt: typeof adaptForDark, doc: Document): void {
@@ -74,7 +74,7 @@ export function prerenderFrame(body: CleanBody, options: FrameOptions): void {
 }
 
 export function dropPrerendered(): void {
-  prerendered?.frame.stop();
+  prerendered?.frame.stopTrackingHeight();
   prerendered?.frame.element.parentElement?.remove();
   prerendered = null;
 }

@@ -24,29 +24,29 @@ const REMOVED = "<!>";
 
 /** Removes tags that are nested too deeply, and keeps their content. */
 export function limitNesting(html: string): string {
-  const open: string[] = [];
+  const openTags: string[] = [];
   /** For each tag name, the number of removed start tags whose end tag is still to come. */
-  const taken = new Map<string, number>();
+  const removedCounts = new Map<string, number>();
   const kept: string[] = [];
   let from = 0;
 
   const endCell = () => {
-    const around = open.findLastIndex((name) => name === "table" || NO_CELLS.has(name));
-    if (open[around] !== "table") return;
-    open.length = around + 1;
-    taken.clear();
+    const around = openTags.findLastIndex((name) => name === "table" || NO_CELLS.has(name));
+    if (openTags[around] !== "table") return;
+    openTags.length = around + 1;
+    removedCounts.clear();
   };
   /** Returns true if the tag must be removed. */
   const begin = (name: string) => {
-    const isTooDeep = open.length === DEPTH_MAX;
-    if (isTooDeep) taken.set(name, (taken.get(name) ?? 0) + 1);
-    else open.push(name);
+    const isTooDeep = openTags.length === DEPTH_MAX;
+    if (isTooDeep) removedCounts.set(name, (removedCounts.get(name) ?? 0) + 1);
+    else openTags.push(name);
     return isTooDeep;
   };
   const end = (name: string) => {
-    const count = taken.get(name) ?? 0;
-    if (count > 0) taken.set(name, count - 1);
-    else if (open.includes(name)) open.splice(open.lastIndexOf(name), 1);
+    const count = removedCounts.get(name) ?? 0;
+    if (count > 0) removedCounts.set(name, count - 1);
+    else if (openTags.includes(name)) openTags.splice(openTags.lastIndexOf(name), 1);
     return count > 0;
   };
 

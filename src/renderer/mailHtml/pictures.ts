@@ -46,14 +46,14 @@ export function backgroundsToStyles(root: HTMLElement): void {
 
 /** Replaces a picture with its alt text. The browser would draw a broken-image icon in a large gap. */
 export function replaceWithAltText(picture: HTMLImageElement): void {
-  const words = picture.ownerDocument.createElement("span");
+  const altText = picture.ownerDocument.createElement("span");
   // The picture's own styles still decide its position and whether it is hidden.
   for (const name of ["class", "id", "style", "hidden"]) {
-    if (picture.hasAttribute(name)) words.setAttribute(name, picture.getAttribute(name)!);
+    if (picture.hasAttribute(name)) altText.setAttribute(name, picture.getAttribute(name)!);
   }
-  words.classList.add("nuvelo-picture");
-  words.textContent = picture.alt.trim();
-  picture.replaceWith(words);
+  altText.classList.add("nuvelo-picture");
+  altText.textContent = picture.alt.trim();
+  picture.replaceWith(altText);
 }
 
 /** Removes every picture that would be fetched from the network, and returns how many there were. */
@@ -69,18 +69,18 @@ export function blockRemoteImages(body: HTMLElement): number {
       picture.setAttribute("data-remote-src", source);
     }
   }
-  const emptied = (css: string) => {
+  const blockInCss = (css: string) => {
     const result = withoutRemoteCssPictures(css);
     blocked += result.count;
     return result.css;
   };
   for (const element of body.querySelectorAll("[style]")) {
     const css = element.getAttribute("style") ?? "";
-    const left = emptied(css);
-    if (left !== css) element.setAttribute("style", left);
+    const remainingCss = blockInCss(css);
+    if (remainingCss !== css) element.setAttribute("style", remainingCss);
   }
   for (const element of body.querySelectorAll("style")) {
-    element.textContent = emptied(element.textContent ?? "");
+    element.textContent = blockInCss(element.textContent ?? "");
   }
   return blocked;
 }

@@ -1,7 +1,7 @@
 import { bodyAttributes, removeFrameOverrides } from "./bodyAttributes";
 import type { BodyPieces } from "./foldQuotes";
 import { removeHeavyStyles } from "./heavyStyles";
-import { removeHeavySpans } from "./heavyTables";
+import { removeHeavyCellSpans } from "./heavyTables";
 import { limitCombiningMarks } from "./limitCombiningMarks";
 import { blockRemoteImages, removeSvgBombs, resolveCidImages } from "./pictures";
 import { sanitize } from "./sanitize";
@@ -28,7 +28,7 @@ interface Preparation {
 }
 
 export function prepareBody(
-  parts: BodyPieces,
+  pieces: BodyPieces,
   { allowsRemotePictures, whole, resolveCid }: Preparation,
 ): CleanBody {
   let blockedCount = 0;
@@ -42,7 +42,7 @@ export function prepareBody(
     const { body } = root.ownerDocument;
     removeFrameOverrides(body);
     removeHeavyStyles(root);
-    removeHeavySpans(root);
+    removeHeavyCellSpans(root);
     removeSvgBombs(root);
     limitCombiningMarks(root);
     resolveCidImages(root, resolveCid);
@@ -50,7 +50,7 @@ export function prepareBody(
     attributes ??= bodyAttributes(body);
     return serialise(body);
   };
-  const [visible, quoted, trailing] = [parts.visible, parts.quoted, parts.trailing].map(clean);
+  const [visible, quoted, trailing] = [pieces.visible, pieces.quoted, pieces.trailing].map(clean);
   return {
     visible: visible!,
     quoted: quoted!,

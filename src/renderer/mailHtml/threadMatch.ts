@@ -16,7 +16,7 @@ export type FoldConfidence = "high" | "medium" | "low" | "none";
 
 interface MatchItem {
   head: string;
-  want?: Set<string>;
+  headShingles?: Set<string>;
 }
 
 const SHINGLE = 5;
@@ -68,28 +68,28 @@ export function segments(quotedLines: readonly string[]): string[] {
   return found;
 }
 
-function matches(segment: string, { head, want }: MatchItem): boolean {
+function matches(segment: string, { head, headShingles }: MatchItem): boolean {
   if (head.length < 3) return false;
-  if (!want) return segment.startsWith(head);
+  if (!headShingles) return segment.startsWith(head);
   if (segment.includes(head.slice(0, 40))) return true;
-  const have = shingles(segment.slice(0, head.length + 200));
+  const segmentShingles = shingles(segment.slice(0, head.length + 200));
   let common = 0;
-  for (const piece of want) if (have.has(piece)) common++;
-  return common / want.size >= 0.6;
+  for (const piece of headShingles) if (segmentShingles.has(piece)) common++;
+  return common / headShingles.size >= 0.6;
 }
 
-function matchItem({ snippet }: ThreadItem): MatchItem | undefined {
+function toMatchItem({ snippet }: ThreadItem): MatchItem | undefined {
   const compact = compactText((snippet ?? "").slice(0, 4000));
   if (compact.length < 3) return undefined;
   const head = compact.slice(0, HEAD_MAX);
-  return { head, want: head.length >= 12 ? shingles(head) : undefined };
+  return { head, headShingles: head.length >= 12 ? shingles(head) : undefined };
 }
 
 /** How certain it is that the quoted history repeats the conversation's other messages. */
 export function threadMatch(quotedLines: readonly string[], thread: readonly ThreadItem[]): FoldConfidence {
   const items = thread
     .slice(0, 500)
-    .map(matchItem)
+    .map(toMatchItem)
     .filter((item) => item !== undefined);
   const quoted = segments(quotedLines);
   if (items.length === 0 || quoted.length === 0) return "none";

@@ -26,17 +26,17 @@ export interface MenuSectionProps {
 
 export function MenuGroup({
   label,
-  heading,
+  showsHeading,
   children,
 }: {
   label: string;
-  heading?: boolean;
+  showsHeading?: boolean;
   children: ReactNode;
 }) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset has no place in a menu
     <div role="group" aria-label={label}>
-      {heading && <MenuHeading>{label}</MenuHeading>}
+      {showsHeading && <MenuHeading>{label}</MenuHeading>}
       {children}
     </div>
   );
@@ -119,7 +119,7 @@ export function MoveToTabItems({ ids, choices }: MenuSectionProps) {
   return (
     <>
       <MenuSeparator />
-      <MenuGroup heading label={t("menu.moveToTab")}>
+      <MenuGroup showsHeading label={t("menu.moveToTab")}>
         {tabs.map((tab) => (
           <MenuOption
             key={tab}

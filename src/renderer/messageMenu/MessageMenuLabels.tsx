@@ -16,7 +16,7 @@ export function LabelItems({ ids, choices }: MenuSectionProps) {
   return (
     <>
       <MenuSeparator />
-      <MenuGroup heading label={t("menu.labels")}>
+      <MenuGroup showsHeading label={t("menu.labels")}>
         {labels.length === 0 && <p className="px-2.5 py-1 text-sm text-muted">{t("menu.noLabels")}</p>}
         {labels.map(({ id, name, color }) => {
           const on = choices.hasLabel(id);

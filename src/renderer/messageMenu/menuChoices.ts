@@ -27,19 +27,19 @@ export function menuChoicesFor(ids: readonly string[], state: Store): MenuChoice
   const chosen = new Set(ids);
   const rows = state.messages.filter((message) => chosen.has(message.id));
   const every = (test: (row: (typeof rows)[number]) => boolean) => rows.length > 0 && rows.every(test);
-  const whole = wholeSelection(state, ids);
+  const isWholeView = wholeSelection(state, ids);
 
   const accountIds = new Set(rows.map((row) => row.accountId));
   const [accountId] = accountIds;
-  const used = new Set(rows.map((row) => row.folderId));
+  const currentFolderIds = new Set(rows.map((row) => row.folderId));
   const folders = accountIds.size === 1 ? (state.folders[accountId!] ?? []) : [];
 
-  const senders = whole ? [] : sendersOf(rows, state.accounts);
+  const senders = isWholeView ? [] : sendersOf(rows, state.accounts);
   const tabs = new Set(rows.map((row) => row.category));
   const [tab] = tabs;
   return {
-    folders: folders.filter(({ id, role }) => !used.has(id) && !NO_PLACE_FOR_MAIL.has(role)),
-    offersMarkUnread: whole || every((row) => row.flags.seen),
+    folders: folders.filter(({ id, role }) => !currentFolderIds.has(id) && !NO_PLACE_FOR_MAIL.has(role)),
+    offersMarkUnread: isWholeView || every((row) => row.flags.seen),
     inSpam: every((row) => messageRole(row, state.folders) === "spam"),
     senders: senders.length <= SENDERS_MAX ? senders : [],
     tab: tabs.size === 1 ? tab! : null,

@@ -9,7 +9,7 @@ import { useStore } from "../store/store";
 import { classes } from "../ui/classes";
 import { Modal } from "../ui/Modal";
 import { isModalOpen } from "../ui/openModals";
-import { pressedKey } from "../ui/pressedKey";
+import { shortcutKey } from "../ui/shortcutKey";
 
 /** Code that adds commands can subscribe to this, to update them when the palette opens. */
 export const useCommandPalette = create(() => ({ open: false }));
@@ -32,7 +32,7 @@ const BUILT_IN: Entry[] = [
 
 function toggleOnKey(event: globalThis.KeyboardEvent): void {
   const isToggle =
-    (event.ctrlKey || event.metaKey) && !event.altKey && pressedKey(event).toLowerCase() === "k";
+    (event.ctrlKey || event.metaKey) && !event.altKey && shortcutKey(event).toLowerCase() === "k";
   // In the editor, the same shortcut edits a link.
   const inEditor = event.target instanceof HTMLElement && event.target.isContentEditable;
   const { open } = useCommandPalette.getState();
@@ -54,7 +54,7 @@ export function CommandPalette() {
 function Palette() {
   const t = useT();
   const [query, setQuery] = useState("");
-  const [at, setAt] = useState(0);
+  const [selectedIndex, setSelectedIndex] = useState(0);
   const wanted = query.trim().toLowerCase();
   const added: Entry[] = useAddedActions("palette");
   // Actions added by an open mail come last, so that they don't change the command that Enter runs first.
@@ -73,9 +73,9 @@ function Palette() {
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
     const actions: Record<string, () => void> = {
-      ArrowDown: () => setAt(Math.min(at + 1, entries.length - 1)),
-      ArrowUp: () => setAt(Math.max(at - 1, 0)),
-      Enter: () => run(entries[at]),
+      ArrowDown: () => setSelectedIndex(Math.min(selectedIndex + 1, entries.length - 1)),
+      ArrowUp: () => setSelectedIndex(Math.max(selectedIndex - 1, 0)),
+      Enter: () => run(entries[selectedIndex]),
     };
     const action = actions[event.key];
     if (!action) return;
@@ -99,10 +99,10 @@ function Palette() {
           role="combobox"
           aria-expanded="true"
           aria-controls="palette-entries"
-          aria-activedescendant={entries[at] && `palette-${entries[at].id}`}
+          aria-activedescendant={entries[selectedIndex] && `palette-${entries[selectedIndex].id}`}
           onChange={(event) => {
             setQuery(event.target.value);
-            setAt(0);
+            setSelectedIndex(0);
           }}
           onKeyDown={onKeyDown}
           className="h-12 min-w-0 flex-1 bg-transparent text-lg focus-visible:outline-none"
@@ -119,13 +119,13 @@ function Palette() {
             id={`palette-${entry.id}`}
             type="button"
             role="option"
-            aria-selected={index === at}
+            aria-selected={index === selectedIndex}
             tabIndex={-1}
-            onPointerMove={() => setAt(index)}
+            onPointerMove={() => setSelectedIndex(index)}
             onClick={() => run(entry)}
             className={classes(
               "flex h-10 w-full items-center gap-3 rounded-md px-3 text-left text-base",
-              index === at && "bg-hover",
+              index === selectedIndex && "bg-hover",
             )}
           >
             {added.length > 0 && <EntryIcon icon={entry.icon} />}

@@ -48,12 +48,14 @@ export function trustRing(
   message: Assessed,
   account: TrustingAccount,
   settings: Settings,
-  known: ReadonlySet<string>,
+  knownSenders: ReadonlySet<string>,
 ): TrustRing | null {
   const { level } = effectiveRisk(message, account, settings);
   if (level !== "none") return level;
   if (settings?.riskWarnings === false || !message.from) return null;
-  return known.has(message.from.email.toLowerCase()) || isTrustedSender(message, account) ? "known" : null;
+  return knownSenders.has(message.from.email.toLowerCase()) || isTrustedSender(message, account)
+    ? "known"
+    : null;
 }
 
 export function reasonText(t: Translate, { code, level, detail = "" }: RiskReason): string {

@@ -8,7 +8,7 @@ import type { Translate } from "../i18n/useT";
 /** The people that a row names: the sender, or the recipients if the user wrote the message. */
 export interface RowPeople {
   /** Whether the user wrote the message, sent or not. */
-  outgoing: boolean;
+  isOutgoing: boolean;
   names: string[];
   /** Recipients beyond `names`. */
   more: number;
@@ -60,12 +60,12 @@ export function rowPeople(
 ): RowPeople {
   if (!isOutgoing(message, own, folderRole)) {
     const names = message.from ? [personName(message.from)] : [];
-    return { outgoing: false, names, more: 0, avatar: message.from, sentFrom: null };
+    return { isOutgoing: false, names, more: 0, avatar: message.from, sentFrom: null };
   }
   const recipients = recipientsOf(message);
   const named = recipients.slice(0, Math.max(1, max));
   return {
-    outgoing: true,
+    isOutgoing: true,
     names: named.map(personName),
     more: recipients.length - named.length,
     avatar: recipients[0] ?? null,
@@ -73,8 +73,8 @@ export function rowPeople(
   };
 }
 
-export function peopleText({ outgoing, names, more }: RowPeople, t: Translate): string {
-  if (!outgoing) return names[0] || t("list.noSender");
+export function peopleText({ isOutgoing, names, more }: RowPeople, t: Translate): string {
+  if (!isOutgoing) return names[0] || t("list.noSender");
   if (names.length === 0) return t("list.noRecipients");
   const joined = names.join(", ");
   return more > 0 ? t("list.toMore", { names: joined, n: more }) : t("list.to", { names: joined });

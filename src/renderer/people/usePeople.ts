@@ -17,7 +17,7 @@ function memoizeLatest<Item, Result>(compute: (list: Item[]) => Result): (list: 
 }
 
 const labelsOf = memoizeLatest<Account, ReadonlyMap<string, string>>(accountLabels);
-const ownOf = memoizeLatest<Account, OwnAddresses>(ownAddresses);
+const ownAddressesOf = memoizeLatest<Account, OwnAddresses>(ownAddresses);
 
 export function useAccount(accountId: string | null): Account | undefined {
   return useStore(({ accounts }) => accounts.find(({ id }) => id === accountId));
@@ -41,7 +41,7 @@ export function useAccountTag(accountId: string): AccountTag | null {
 }
 
 export function useOwnAddresses(): OwnAddresses {
-  return useStore((state) => ownOf(state.accounts));
+  return useStore((state) => ownAddressesOf(state.accounts));
 }
 
 interface TaggedRowPeople extends RowPeople {
@@ -52,12 +52,12 @@ interface TaggedRowPeople extends RowPeople {
 export function useRowPeople(message: MessageSummary): TaggedRowPeople {
   const accounts = useStore((state) => state.accounts);
   const folderRole = useStore(({ folders }) => messageRole(message, folders));
-  const people = rowPeople(message, { own: ownOf(accounts), folderRole });
+  const people = rowPeople(message, { own: ownAddressesOf(accounts), folderRole });
   return { ...people, fromTag: fromTag(accounts, people) };
 }
 
-function fromTag(accounts: Account[], { outgoing, sentFrom }: RowPeople): string | null {
-  if (!outgoing || !sentFrom || ownOf(accounts).size < 2) return null;
+function fromTag(accounts: Account[], { isOutgoing, sentFrom }: RowPeople): string | null {
+  if (!isOutgoing || !sentFrom || ownAddressesOf(accounts).size < 2) return null;
   const sender = normalizeSender(sentFrom);
   const account = accounts.find(({ email }) => normalizeSender(email) === sender);
   return account ? (labelsOf(accounts).get(account.id) ?? account.email) : sentFrom;

@@ -12,7 +12,7 @@ const CLEANING: Config = {
 };
 
 /** CSS has many ways to write a URL, but each needs an escape or a function other than these. */
-const MAY_HOLD_ADDRESS = /\\|(?<!\b(?:rgba?|hsla?|calc))\(/i;
+const MAY_CONTAIN_URL = /\\|(?<!\b(?:rgba?|hsla?|calc))\(/i;
 
 /**
  * Cleans HTML that a plug-in puts into a letter. The result runs nothing, and loads nothing but pictures from the
@@ -27,14 +27,14 @@ export function cleanHtml(html: string, allowedDomains: readonly string[]): stri
   }
   for (const element of body.querySelectorAll("[style]")) {
     const declarations = element.getAttribute("style")!.split(";");
-    element.setAttribute("style", declarations.filter((text) => !MAY_HOLD_ADDRESS.test(text)).join(";"));
+    element.setAttribute("style", declarations.filter((text) => !MAY_CONTAIN_URL.test(text)).join(";"));
   }
   return body.innerHTML;
 }
 
-function allowedSource(address: string, allowedDomains: readonly string[]): string | null {
-  if (!URL.canParse(address)) return null;
-  const url = new URL(address);
+function allowedSource(source: string, allowedDomains: readonly string[]): string | null {
+  if (!URL.canParse(source)) return null;
+  const url = new URL(source);
   const isEmbedded = url.protocol === "data:" || url.protocol === "cid:";
   return isEmbedded || (hasSafeScheme(url) && isAllowedHost(url.hostname, allowedDomains)) ? url.href : null;
 }

@@ -7,7 +7,7 @@ import { runUserCommand } from "./frames/uiLimits";
 
 /** Runs a plug-in command that the user chose, and reports any failure. */
 export async function runPluginCommand(
-  { pluginId, command, name }: { pluginId: string; command: string; name: string },
+  { pluginId, command, pluginName }: { pluginId: string; command: string; pluginName: string },
   context: PluginCommandContext,
 ): Promise<void> {
   try {
@@ -15,7 +15,9 @@ export async function runPluginCommand(
   } catch (error) {
     const { code, detail = errorText(error) } = codeAndDetailOf(error) ?? {};
     const stopped = code === "plugin-not-running";
-    const text = stopped ? t("plugins.notRunning", { name }) : t("plugins.commandFailed", { name, detail });
+    const text = stopped
+      ? t("plugins.notRunning", { name: pluginName })
+      : t("plugins.commandFailed", { name: pluginName, detail });
     useStore.getState().showToast(text);
   }
 }

@@ -31,8 +31,8 @@ export function subscribeToPlugins(): void {
         updateCountById: { ...updateCountById, [pluginId]: (updateCountById[pluginId] ?? 0) + 1 },
       }));
     }
-    const [key, place] = NOTICES[kind];
-    useStore.getState().showToast(t(key, { [place]: text }));
+    const [key, placeholder] = NOTICES[kind];
+    useStore.getState().showToast(t(key, { [placeholder]: text }));
   });
   load();
   reportOpenMessage();
@@ -40,11 +40,11 @@ export function subscribeToPlugins(): void {
 
 /** Notifies plug-ins whenever a different message is opened, however that happens. */
 function reportOpenMessage(): void {
-  let reported = useStore.getState().activeId;
+  let lastReportedId = useStore.getState().activeId;
   useStore.subscribe(({ activeId, locked }) => {
     // The core refuses the report while the program is locked, so it waits for the unlock.
-    if (locked || activeId === reported) return;
-    reported = activeId;
+    if (locked || activeId === lastReportedId) return;
+    lastReportedId = activeId;
     mail.plugins.messageOpened(activeId).catch(() => {});
   });
 }

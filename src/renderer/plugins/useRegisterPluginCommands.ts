@@ -7,7 +7,7 @@ import { usePluginStore } from "./pluginStore";
 import { nameOfPlugin } from "./pluginTexts";
 import { runPluginCommand } from "./runPluginCommand";
 
-const MANAGE: AddedAction = {
+const MANAGE_PLUGINS: AddedAction = {
   id: "plugins:manage",
   label: "palette.plugins",
   places: ["palette"],
@@ -25,24 +25,24 @@ export function useRegisterPluginCommands(): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: opening the palette triggers a refetch
   useEffect(() => {
     let isCurrent = true;
-    const offer = async () => {
+    const registerCommands = async () => {
       const commands = await mail.plugins.commands();
       if (!isCurrent) return;
       const offered = commands.map(({ pluginId, id, title, shortcut }): AddedAction => {
         const plugin = plugins.find((one) => one.id === pluginId);
-        const name = plugin ? nameOfPlugin(plugin.manifest, locale) : pluginId;
+        const pluginName = plugin ? nameOfPlugin(plugin.manifest, locale) : pluginId;
         return {
           id: `plugins:${pluginId}:${id}`,
           label: () => title,
-          owner: name,
+          owner: pluginName,
           hint: shortcut,
           places: ["palette"],
-          run: () => runPluginCommand({ pluginId, command: id, name }, currentCommandContext()),
+          run: () => runPluginCommand({ pluginId, command: id, pluginName }, currentCommandContext()),
         };
       });
-      registerActions("plugins", [...offered, MANAGE]);
+      registerActions("plugins", [...offered, MANAGE_PLUGINS]);
     };
-    offer().catch(() => {});
+    registerCommands().catch(() => {});
     return () => {
       isCurrent = false;
     };

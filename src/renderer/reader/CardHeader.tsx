@@ -112,7 +112,7 @@ export function CardHeader({
 function ClosedLine({ message }: { message: MessageSummary }) {
   const t = useT();
   const people = useRowPeople(message);
-  const line = people.outgoing
+  const line = people.isOutgoing
     ? [peopleText(people, t), message.snippet].filter(Boolean).join(" · ")
     : message.snippet;
   // A preview that arrives later must not move the open message.
@@ -159,12 +159,12 @@ function Addresses({ message, body }: { message: MessageSummary; body: MessageBo
 /** Shows which of the user's addresses a message was sent to or from, if there are several. */
 function AccountLine({ message, body }: { message: MessageSummary; body: MessageBody | null }) {
   const t = useT();
-  const own = useOwnAddresses();
+  const ownAddresses = useOwnAddresses();
   const labels = useAccountLabels();
   const account = useAccount(message.accountId);
-  const ownSent = isOwnAddress(message.from?.email, own);
+  const ownSent = isOwnAddress(message.from?.email, ownAddresses);
   const tag = useAccountTag(message.accountId);
-  if (!account || !(tag || (ownSent && own.size > 1))) return null;
+  if (!account || !(tag || (ownSent && ownAddresses.size > 1))) return null;
 
   const label = tag?.label ?? labels.get(account.id) ?? account.email;
   // `receivedAt` returns the user's address that the message arrived at.

@@ -66,10 +66,10 @@ function TrackingBadge({ tracked, names }: { tracked: TrackedMessage; names: Nam
 }
 
 /** Remembers the sender as safe: no more warnings, and their pictures load. */
-async function trustSender(accountId: string, email: string, then: () => void): Promise<void> {
+async function trustSender(accountId: string, email: string, onTrusted: () => void): Promise<void> {
   try {
     await mail.shell.trustSender(accountId, email);
-    then();
+    onTrusted();
   } catch (error) {
     showFailure(error);
   }
@@ -129,7 +129,7 @@ function RiskBanner({ message, content: { body }, blockedCount, onShowImages }: 
 
 function BlockedPictures({ message, content: { body }, blockedCount, onShowImages }: NoticesProps) {
   const t = useT();
-  const known = useAccount(message.accountId) !== undefined;
+  const hasAccount = useAccount(message.accountId) !== undefined;
   if (blockedCount === 0) return null;
   const email = message.from?.email;
   const wasEncrypted = body?.security?.decrypted;
@@ -143,7 +143,7 @@ function BlockedPictures({ message, content: { body }, blockedCount, onShowImage
       <span className="mr-auto shrink-0">
         {t(blockedCount === 1 ? "reading.imagesBlocked" : "reading.imagesBlockedPlural", { n: blockedCount })}
       </span>
-      {email && known && !wasEncrypted && (
+      {email && hasAccount && !wasEncrypted && (
         <Button
           variant="quiet"
           size="sm"

@@ -13,7 +13,7 @@ const READABLE_HEIGHT_MIN = 270;
 const stateAfterOpening = (id: string) => ({ openedId: id, expanded: [id], focusId: id });
 
 export function Conversation({ active }: { active: MessageSummary }) {
-  const { thread, isCurrent, drop } = useThread(active);
+  const { thread, isReady, drop } = useThread(active);
   useFetchPreviews(thread);
   const cards = useRef<HTMLDivElement>(null);
   const [opened, setOpened] = useState(stateAfterOpening(active.id));
@@ -41,11 +41,11 @@ export function Conversation({ active }: { active: MessageSummary }) {
     if (!card) return;
     const room = pane.getBoundingClientRect().bottom - card.getBoundingClientRect().top;
     if (room < READABLE_HEIGHT_MIN) return keepAtTop(card, pane);
-  }, [active.id, isCurrent]);
+  }, [active.id, isReady]);
 
   return (
     <div ref={cards} className="space-y-2.5">
-      <ThreadHelp thread={isCurrent ? thread : null} active={active} />
+      <ThreadHelp thread={isReady ? thread : null} active={active} />
       {thread.map((message) => (
         <ErrorBoundary key={message.id} resetKey={message} className="rounded-xl border">
           <MessageCard
@@ -64,12 +64,12 @@ export function Conversation({ active }: { active: MessageSummary }) {
 /** Keeps a card at the top as its text arrives and makes room to scroll, unless the user has scrolled. */
 function keepAtTop(card: HTMLElement, pane: HTMLElement): () => void {
   card.scrollIntoView();
-  let placedAt = pane.scrollTop;
-  const grown = new ResizeObserver(() => {
-    if (pane.scrollTop !== placedAt) return grown.disconnect();
+  let placedScrollTop = pane.scrollTop;
+  const resizeObserver = new ResizeObserver(() => {
+    if (pane.scrollTop !== placedScrollTop) return resizeObserver.disconnect();
     card.scrollIntoView();
-    placedAt = pane.scrollTop;
+    placedScrollTop = pane.scrollTop;
   });
-  grown.observe(card);
-  return () => grown.disconnect();
+  resizeObserver.observe(card);
+  return () => resizeObserver.disconnect();
 }

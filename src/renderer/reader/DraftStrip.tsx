@@ -13,7 +13,7 @@ import { Chip } from "../ui/Chip";
 export function DraftStrip({ message, onDiscarded }: { message: MessageSummary; onDiscarded: () => void }) {
   const t = useT();
   const { editDraft, discardMessage, cancelSend } = useStore.getState();
-  const sending = useStore((state) => sendingStatusKey(state, message.accountId));
+  const sendingTextKey = useStore((state) => sendingStatusKey(state, message.accountId));
   const discard = async () => {
     if (await discardMessage(message)) onDiscarded();
   };
@@ -25,7 +25,7 @@ export function DraftStrip({ message, onDiscarded }: { message: MessageSummary; 
   return (
     <div className="flex items-center gap-2 border-t bg-sunken px-5 py-1.5 text-sm">
       <Chip tone="bg-accent-soft text-accent">{t("reading.draft")}</Chip>
-      <span className="min-w-0 flex-1 truncate text-muted">{isSending ? t(sending) : hint}</span>
+      <span className="min-w-0 flex-1 truncate text-muted">{isSending ? t(sendingTextKey) : hint}</span>
       {isSending && draftId ? (
         <Button size="sm" onClick={() => cancelSend(draftId)}>
           {t("reading.takeBack")}

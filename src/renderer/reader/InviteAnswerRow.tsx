@@ -5,7 +5,7 @@ import { useT } from "../i18n/useT";
 import { useAccount } from "../people/usePeople";
 import { Button } from "../ui/Button";
 import { Spinner } from "../ui/Spinner";
-import { answeredText, partstatText, useIdentityEmails } from "./attendance";
+import { partstatInSentence, partstatText, useIdentityEmails } from "./attendance";
 import { isAnswerCurrent, type Partstat, type useInviteAnswer } from "./useInviteAnswer";
 
 const ANSWERS: {
@@ -64,13 +64,13 @@ function AnswerStatus({
   response: InviteResponse | null;
 }) {
   const t = useT();
-  const own = useIdentityEmails(accountId);
+  const ownEmails = useIdentityEmails(accountId);
   const account = useAccount(accountId);
-  const guest = event.attendees.find(({ email }) => own.has(email));
+  const guest = event.attendees.find(({ email }) => ownEmails.has(email));
   let text: string;
   if (response) {
     const date = formatDate(new Date(response.respondedAt), { dateStyle: "medium" });
-    text = t("invite.youResponded", { status: answeredText(response.partstat, t), date });
+    text = t("invite.youResponded", { status: partstatInSentence(response.partstat, t), date });
     if (!isAnswerCurrent(response, event)) text += t("invite.stale");
   } else if (guest && guest.partstat !== "NEEDS-ACTION" && guest.partstat !== "UNKNOWN") {
     text = t("invite.organizerHasYou", { status: partstatText(guest.partstat, t).toLowerCase() });

@@ -20,7 +20,7 @@ import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
 import { restoreLostFocus } from "../ui/restoreLostFocus";
 import { Spinner } from "../ui/Spinner";
-import { answeredText, PARTSTAT_CLASS, partstatText, useIdentityEmails } from "./attendance";
+import { PARTSTAT_CLASS, partstatInSentence, partstatText, useIdentityEmails } from "./attendance";
 import { useDataUrl } from "./dataUrls";
 import { openFile } from "./fileActions";
 import { InviteAnswerRow } from "./InviteAnswerRow";
@@ -28,7 +28,7 @@ import { dataUrlToText, describeRRule, eventZoneText, formatWhen } from "./invit
 import { isAnswerCurrent, useInviteAnswer } from "./useInviteAnswer";
 
 const GUESTS_MAX = 6;
-const LINES_MAX = 6;
+const DESCRIPTION_LINES_MAX = 6;
 
 /** A meeting that came with a message: what, when and where, and the user's answer. */
 export function InviteCard({ message, attachments }: { message: MessageSummary; attachments: Attachment[] }) {
@@ -74,11 +74,12 @@ function EventCard({ message, attachment, invite, event }: EventProps) {
   const cancelled = isCancelled(invite, event);
   const isReply = invite.method === "REPLY";
   const replier = isReply ? event.attendees[0] : undefined;
-  const own = useIdentityEmails(message.accountId);
+  const ownEmails = useIdentityEmails(message.accountId);
   const answer = useInviteAnswer(message, attachment, event);
   // A guest's counter-proposal names the user as the organizer, and only guests can reply.
   const organizer = organizerAddress(event);
-  const canAnswer = !cancelled && !isReply && organizer && !own.has(organizer) && invite.method !== "PUBLISH";
+  const canAnswer =
+    !cancelled && !isReply && organizer && !ownEmails.has(organizer) && invite.method !== "PUBLISH";
   const zone = eventZoneText(event.start);
   return (
     <section ref={restoreLostFocus} className="space-y-2 rounded-xl border p-4 text-sm break-words">
@@ -108,7 +109,7 @@ function EventCard({ message, attachment, invite, event }: EventProps) {
           {event.organizer.name && <span className="text-muted"> &lt;{event.organizer.email}&gt;</span>}
         </InviteDetailRow>
       )}
-      <Guests accountId={message.accountId} attendees={withAnswer(event, own, answer.response)} />
+      <Guests accountId={message.accountId} attendees={withAnswer(event, ownEmails, answer.response)} />
       <Description text={event.description} />
       {canAnswer ? (
         <InviteAnswerRow accountId={message.accountId} event={event} answer={answer} />
@@ -124,11 +125,11 @@ type Guest = CalendarPerson & { partstat: string };
 /** The guests with the user's own answer, which the invitation doesn't contain yet. */
 function withAnswer(
   event: CalendarEvent,
-  own: ReadonlySet<string>,
+  ownEmails: ReadonlySet<string>,
   response: InviteResponse | null,
 ): Guest[] {
   if (!response || !isAnswerCurrent(response, event)) return event.attendees;
-  const user = event.attendees.find(({ email }) => own.has(email));
+  const user = event.attendees.find(({ email }) => ownEmails.has(email));
   return event.attendees.map((guest) => (guest === user ? { ...guest, partstat: response.partstat } : guest));
 }
 
@@ -147,7 +148,7 @@ function ReplierLine({ replier }: { replier: CalendarAttendee }) {
     <p className={classes("rounded-lg px-3 py-2", PARTSTAT_CLASS[replier.partstat] ?? "bg-sunken")}>
       {t("invite.replierLine", {
         who: replier.name || replier.email,
-        status: answeredText(replier.partstat, t),
+        status: partstatInSentence(replier.partstat, t),
       })}
     </p>
   );
@@ -155,7 +156,7 @@ function ReplierLine({ replier }: { replier: CalendarAttendee }) {
 
 function Guests({ accountId, attendees }: { accountId: string; attendees: Guest[] }) {
   const t = useT();
-  const own = useIdentityEmails(accountId);
+  const ownEmails = useIdentityEmails(accountId);
   const [all, setAll] = useState(false);
   if (attendees.length === 0) return null;
   const shown = all ? attendees : attendees.slice(0, GUESTS_MAX);
@@ -173,7 +174,7 @@ function Guests({ accountId, attendees }: { accountId: string; attendees: Guest[
             className={classes(
               "max-w-48 truncate rounded-full px-2 text-xs leading-5",
               PARTSTAT_CLASS[guest.partstat] ?? "bg-sunken text-muted",
-              own.has(guest.email) && "ring-1 ring-accent",
+              ownEmails.has(guest.email) && "ring-1 ring-accent",
             )}
           >
             {guest.name || guest.email}
@@ -198,11 +199,11 @@ function Description({ text }: { text: string }) {
   const [all, setAll] = useState(false);
   if (!text) return null;
   const lines = text.split("\n");
-  const cut = !all && lines.length > LINES_MAX;
+  const isCut = !all && lines.length > DESCRIPTION_LINES_MAX;
   return (
     <div className="selectable border-t pt-2 break-words whitespace-pre-wrap text-muted [unicode-bidi:plaintext]">
-      {cut ? lines.slice(0, LINES_MAX).join("\n") : text}
-      {cut && (
+      {isCut ? lines.slice(0, DESCRIPTION_LINES_MAX).join("\n") : text}
+      {isCut && (
         <button
           type="button"
           onClick={() => setAll(true)}

@@ -54,7 +54,7 @@ export function MailFrame(props: MailFrameProps) {
       onSuspiciousLink: (link) => latest.current.onSuspiciousLink(link),
     });
     return () => {
-      shown.stop();
+      shown.stopTrackingHeight();
       stopHandling();
       unmark();
     };

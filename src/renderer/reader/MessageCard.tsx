@@ -52,16 +52,16 @@ export const MessageCard = memo(function MessageCard({
   // Name the suspect here, because other parts of the card also search the whole text.
   useMemo(() => content.body && suspectWhileRendering(mailSuspect(content.body)), [content.body]);
   const message = content.risk ? { ...row, risk: content.risk } : row;
-  const clean = useCleanBody(message, thread, content, { showImages, whole: showWhole });
+  const shownBody = useCleanBody(message, thread, content, { showImages, whole: showWhole });
   const { translation, onTranslation } = useMessageTranslation(content.body);
-  const light = useLightPage();
-  const hasPage = clean !== null && translation === null && hasText(content.body!);
+  const lightPage = useLightPage();
+  const hasPage = shownBody !== null && translation === null && hasText(content.body!);
   const isDraft = useStore(({ folders }) => isDraftRow(message, folders));
   return (
     <article
       data-id={message.id}
       data-unread={message.flags.seen ? "0" : "1"}
-      data-folded={clean?.quoted ? "1" : "0"}
+      data-folded={shownBody?.quoted ? "1" : "0"}
       onPointerDownCapture={onFocus}
       className={classes(
         "@container scroll-mt-3 overflow-clip rounded-xl border shadow-raised",
@@ -81,7 +81,7 @@ export const MessageCard = memo(function MessageCard({
           <CardNotices
             message={message}
             content={content}
-            blockedCount={clean?.blockedCount ?? 0}
+            blockedCount={shownBody?.blockedCount ?? 0}
             onShowImages={() => setShowImages(true)}
           />
           {content.body?.isPlainOnly && (
@@ -91,23 +91,23 @@ export const MessageCard = memo(function MessageCard({
               onAction={content.showFormatting}
             />
           )}
-          {clean?.isShortened && (
+          {shownBody?.isShortened && (
             <CutNote
               text={t("reading.shortened")}
               action={t("reading.showWhole")}
               onAction={() => setShowWhole(true)}
             />
           )}
-          {hasPage && light.appDark && <LightPageToggle {...light} />}
+          {hasPage && lightPage.appDark && <LightPageToggle {...lightPage} />}
           {content.body && !content.loading && (
             <MessageHelp message={message} translation={translation} onTranslation={onTranslation} />
           )}
           {translation === null ? (
             <CardBody
               content={content}
-              clean={clean}
+              shownBody={shownBody}
               isWhole={showWhole}
-              dark={light.appDark && !light.isLightPage}
+              dark={lightPage.appDark && !lightPage.isLightPage}
               focused={focused}
               onFocus={onFocus}
             />
@@ -131,8 +131,8 @@ function useCleanBody(
   const account = useAccount(message.accountId);
   const settings = useStore((state) => state.settings);
   if (!content.body || content.loading) return null;
-  const how = { ...displayOptions(message, thread, content, account, settings), whole };
-  return cleanBody(content.body, showImages ? { ...how, allowsRemotePictures: true } : how);
+  const options = { ...displayOptions(message, thread, content, account, settings), whole };
+  return cleanBody(content.body, showImages ? { ...options, allowsRemotePictures: true } : options);
 }
 
 /** Says that less than the whole mail is shown, and why. */
@@ -152,21 +152,21 @@ const hasText = ({ html, text }: MessageBody) => Boolean(html?.trim() || text?.t
 
 function CardBody({
   content: { loading, error, body, reload },
-  clean,
+  shownBody,
   isWhole,
   dark,
   focused,
   onFocus,
 }: {
   content: MessageContentState & { reload: () => void };
-  clean: CleanBody | null;
+  shownBody: CleanBody | null;
   isWhole: boolean;
   dark: boolean;
   focused: boolean;
   onFocus: () => void;
 }) {
   const t = useT();
-  const [suspicious, setSuspicious] = useState<SuspiciousLink | null>(null);
+  const [suspiciousLink, setSuspiciousLink] = useState<SuspiciousLink | null>(null);
   if (loading) {
     return (
       // Fades in, because most bodies load before the user could read this.
@@ -186,18 +186,18 @@ function CardBody({
           </Button>
         </div>
       )}
-      {body && clean && hasText(body) && (
+      {body && shownBody && hasText(body) && (
         <MailFrame
           suspect={mailSuspect(body, isWhole)}
-          body={clean}
+          body={shownBody}
           dark={dark}
           focused={focused}
           onInteract={onFocus}
-          onSuspiciousLink={setSuspicious}
+          onSuspiciousLink={setSuspiciousLink}
         />
       )}
       {body && !hasText(body) && <div className="h-3" />}
-      {suspicious && <LinkWarning link={suspicious} onClose={() => setSuspicious(null)} />}
+      {suspiciousLink && <LinkWarning link={suspiciousLink} onClose={() => setSuspiciousLink(null)} />}
     </>
   );
 }

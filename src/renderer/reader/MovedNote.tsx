@@ -10,18 +10,18 @@ import { Button } from "../ui/Button";
 export function MovedNote({ id, accountId }: { id: string; accountId: string }) {
   const t = useT();
   // The open message's row is kept in the list after the message has left the view.
-  const move = useStore(({ keptRow }) => (keptRow?.id === id ? keptRow.move : null));
+  const move = useStore(({ keptOpenMessage }) => (keptOpenMessage?.id === id ? keptOpenMessage.move : null));
   const folders = useStore((state) => state.folders[accountId]);
   if (!move || move.kind === "other") return null;
 
-  const { moveToTab, dropNewestUndo, loadMessages } = useStore.getState();
+  const { moveToTab, dropOutdatedUndo, loadMessages } = useStore.getState();
   const moveBack = async (folderId: string) => {
     await mail.messages.move([id], folderId);
-    useStore.setState({ keptRow: null });
-    dropNewestUndo();
+    useStore.setState({ keptOpenMessage: null });
+    dropOutdatedUndo();
     await loadMessages();
   };
-  const [text, button, onClick] =
+  const [text, buttonText, onClick] =
     move.kind === "tab"
       ? [
           t("moved.inTab", { tab: t(tabKey(move.to)) }),
@@ -41,7 +41,7 @@ export function MovedNote({ id, accountId }: { id: string; accountId: string }) 
       <span>{text}</span>
       <span aria-hidden>·</span>
       <Button variant="quiet" size="sm" onClick={onClick} className="-ml-2.5">
-        {button}
+        {buttonText}
       </Button>
     </div>
   );

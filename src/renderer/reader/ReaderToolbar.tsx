@@ -30,7 +30,7 @@ export function ReaderToolbar({ active }: { active: MessageSummary }) {
   const t = useT();
   useFocusListOnUnmount();
   const { setActive } = useStore.getState();
-  const alone = useStore((state) => state.settings?.readingPane === "off");
+  const replacesList = useStore((state) => state.settings?.readingPane === "off");
   // The role of the folder that the message is in.
   const role = useStore(({ folders }) => messageRole(active, folders));
   const target: ActionTarget = {
@@ -46,7 +46,7 @@ export function ReaderToolbar({ active }: { active: MessageSummary }) {
         icon={ArrowLeft}
         label={t("tool.back")}
         onClick={() => setActive(null)}
-        className={classes("mr-1", !alone && "lg:hidden")}
+        className={classes("mr-1", !replacesList && "lg:hidden")}
       />
       <ActionButtons actions={REPLY_ACTIONS} target={target} />
       <span aria-hidden className="mx-1.5 h-5 border-l" />

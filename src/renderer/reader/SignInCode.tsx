@@ -12,14 +12,14 @@ import { HelpLink } from "../ui/HelpLink";
 export function SignInCode({ subject, body }: { subject: string; body: MessageBody }) {
   const t = useT();
   const wanted = useStore((state) => state.settings?.notifications.showCodes !== false);
-  const [copies, setCopies] = useState(0);
+  const [copyCount, setCopyCount] = useState(0);
   const [copied, setCopied] = useState(false);
   useEffect(() => {
-    if (copies === 0) return;
+    if (copyCount === 0) return;
     setCopied(true);
     const timer = setTimeout(() => setCopied(false), 2000);
     return () => clearTimeout(timer);
-  }, [copies]);
+  }, [copyCount]);
 
   const code = useMemo(
     () => wanted && findSignInCode({ subject, text: body.text || htmlToText(body.html ?? "") })?.code,
@@ -28,7 +28,7 @@ export function SignInCode({ subject, body }: { subject: string; body: MessageBo
   if (!code) return null;
   const copy = async () => {
     await mail.shell.copyCode(code);
-    setCopies((count) => count + 1);
+    setCopyCount((count) => count + 1);
   };
   return (
     <div className="flex flex-wrap items-center gap-3">

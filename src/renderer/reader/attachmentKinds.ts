@@ -9,10 +9,10 @@ export function isInvitation({ mimeType, filename }: Pick<Attachment, "mimeType"
 
 /** Leaves out the invitation, which is shown above the text; many programs attach it twice. */
 export function listedFiles(attachments: readonly Attachment[]): Attachment[] {
-  const meeting = attachments.find(isInvitation);
-  const isMeeting = ({ filename, size }: Attachment) =>
-    filename === meeting?.filename && size === meeting.size;
-  return attachments.filter((file) => !file.isInline && !isMeeting(file));
+  const invitation = attachments.find(isInvitation);
+  const isInvitationCopy = ({ filename, size }: Attachment) =>
+    filename === invitation?.filename && size === invitation.size;
+  return attachments.filter((file) => !file.isInline && !isInvitationCopy(file));
 }
 
 const PREVIEW_IMAGE_BYTES_MAX = 10 * 1024 * 1024;

@@ -17,7 +17,7 @@ export function partstatText(partstat: string, t: Translate): string {
 }
 
 /** An attendee's response to an invitation, worded for use inside a sentence. */
-export function answeredText(partstat: string, t: Translate): string {
+export function partstatInSentence(partstat: string, t: Translate): string {
   if (partstat === "TENTATIVE") return t("invite.tentatively");
   const said = partstat === "NEEDS-ACTION" ? "" : partstatText(partstat, t);
   return said.toLowerCase() || t("invite.repliedTo");

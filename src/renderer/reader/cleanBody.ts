@@ -3,7 +3,7 @@ import type { MessageBody, MessageSummary } from "../../common/records/messages"
 import type { AppSettings } from "../../common/records/settings";
 import type { Suspect } from "../../common/records/suspects";
 import { stripTracking } from "../../common/tracking/marks";
-import { mapParts, splitBody, threadContext, wholeBody } from "../mailHtml/foldQuotes";
+import { mapPieces, splitBody, threadContext, wholeBody } from "../mailHtml/foldQuotes";
 import { type CleanBody, prepareBody } from "../mailHtml/prepareBody";
 import { canAutoLoadPictures } from "../people/risk";
 import { withSuspect } from "../recovery/suspects";
@@ -51,11 +51,11 @@ export const mailSuspect = ({ messageId, html, text }: MessageBody, isWhole = fa
   isWhole,
 });
 
-const cleaned = new WeakMap<MessageBody, { options: DisplayOptions; clean: CleanBody }>();
+const cleanedBodies = new WeakMap<MessageBody, { options: DisplayOptions; clean: CleanBody }>();
 
 /** The body as its frame shows it. Returns the same object until an input changes. */
 export function cleanBody(body: MessageBody, options: DisplayOptions): CleanBody {
-  const known = cleaned.get(body);
+  const known = cleanedBodies.get(body);
   if (
     known &&
     Object.entries(options).every(([key, value]) => known.options[key as keyof DisplayOptions] === value)
@@ -63,7 +63,7 @@ export function cleanBody(body: MessageBody, options: DisplayOptions): CleanBody
     return known.clean;
   }
   const clean = withSuspect(mailSuspect(body, options.whole), () => foldAndClean(body, options));
-  cleaned.set(body, { options, clean });
+  cleanedBodies.set(body, { options, clean });
   return clean;
 }
 
@@ -73,7 +73,7 @@ function foldAndClean(body: MessageBody, options: DisplayOptions): CleanBody {
   // Nothing is folded in a mail without a conversation, so skip the search for quotes.
   const parts = thread.length > 0 ? splitBody(body, { subject, thread }) : wholeBody(body);
   const shown =
-    trackingMarksUrl === null ? parts : mapParts(parts, (html) => stripTracking(html, trackingMarksUrl));
+    trackingMarksUrl === null ? parts : mapPieces(parts, (html) => stripTracking(html, trackingMarksUrl));
   return prepareBody(shown, {
     allowsRemotePictures,
     whole,

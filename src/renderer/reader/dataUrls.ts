@@ -45,8 +45,8 @@ export async function fetchInlinePictures(
 /** Like `useDataUrl`, but a file that fails to draw as a picture also counts as unavailable. */
 export function useAttachmentPicture(id: string | undefined) {
   const { url, loading } = useDataUrl(id);
-  const [broken, setBroken] = useState<string>();
-  return { url: broken === id ? null : url, loading, onError: () => setBroken(id) };
+  const [brokenId, setBrokenId] = useState<string>();
+  return { url: brokenId === id ? null : url, loading, onError: () => setBrokenId(id) };
 }
 
 /** Loads an attachment as a data URL; null while it loads, and if it is unavailable. */
@@ -62,6 +62,6 @@ export function useDataUrl(id: string | undefined): { url: string | null; loadin
       current = false;
     };
   }, [id]);
-  const mine = id !== undefined && response?.id === id;
-  return { url: mine ? response.url : null, loading: id !== undefined && !mine };
+  const isLoaded = id !== undefined && response?.id === id;
+  return { url: isLoaded ? response.url : null, loading: id !== undefined && !isLoaded };
 }

@@ -51,12 +51,13 @@ export function eventZoneText(start: CalendarDate | null): string {
   const written = /(\d{4})(\d\d)(\d\d)T(\d\d)(\d\d)\d*\s*$/.exec(start?.raw ?? "");
   if (!start?.tzid || !written) return "";
   const [, year, month, day, hours, minutes] = written;
-  const there = new Date(`${year}-${month}-${day}T${hours}:${minutes}Z`);
-  const shownThere = (shape: Intl.DateTimeFormatOptions) => formatDate(there, { ...shape, timeZone: "UTC" });
-  const here = new Date(start.iso);
-  const isOtherDay = shownThere(DAY) !== dayText(here);
-  if (!isOtherDay && shownThere(TIME) === timeText(here)) return start.tzid;
-  return `${shownThere(isOtherDay ? { ...TIME, weekday: "short" } : TIME)} ${start.tzid}`;
+  const timeInZone = new Date(`${year}-${month}-${day}T${hours}:${minutes}Z`);
+  const formatInZone = (shape: Intl.DateTimeFormatOptions) =>
+    formatDate(timeInZone, { ...shape, timeZone: "UTC" });
+  const localTime = new Date(start.iso);
+  const isOtherDay = formatInZone(DAY) !== dayText(localTime);
+  if (!isOtherDay && formatInZone(TIME) === timeText(localTime)) return start.tzid;
+  return `${formatInZone(isOtherDay ? { ...TIME, weekday: "short" } : TIME)} ${start.tzid}`;
 }
 
 const UNITS: Record<string, [string, string]> = {

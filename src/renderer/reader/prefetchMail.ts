@@ -33,9 +33,9 @@ export const prefetchedMail = (id: string): PrefetchedMail | null => (next?.id =
 export async function prefetchMail(message: MessageSummary | undefined): Promise<void> {
   if (!message?.bodyCached || isDraftCopy(message) || next?.id === message.id) return;
   const { id, threadId, accountId } = message;
-  const mine: NonNullable<typeof next> = { id, mail: null };
-  next = mine;
-  const isNext = () => next === mine;
+  const entry: NonNullable<typeof next> = { id, mail: null };
+  next = entry;
+  const isNext = () => next === entry;
   try {
     const [{ body, attachments, risk = null }, { messages: thread }, tracked] = await Promise.all([
       mail.messages.body(id),
@@ -43,8 +43,8 @@ export async function prefetchMail(message: MessageSummary | undefined): Promise
       mail.tracking.forMessage(id),
     ]);
     const pictures = await fetchInlinePictures(attachments, isNext);
-    mine.mail = { content: { body, attachments, pictures, tracked, risk }, thread };
-    requestIdleCallback(() => isNext() && prerender(message, mine.mail!, isNext));
+    entry.mail = { content: { body, attachments, pictures, tracked, risk }, thread };
+    requestIdleCallback(() => isNext() && prerender(message, entry.mail!, isNext));
   } catch {
     if (isNext()) next = null;
   }
@@ -59,14 +59,14 @@ function prerender(
   if (!content.body || content.body.isPlainOnly) return;
   const { accounts, settings } = useStore.getState();
   const account = accounts.find(({ id }) => id === message.accountId);
-  const clean = cleanBody(content.body, displayOptions(message, thread, content, account, settings));
+  const shownBody = cleanBody(content.body, displayOptions(message, thread, content, account, settings));
   const suspect = mailSuspect(content.body);
   const write = () => {
     if (!isNext()) return;
     // Glassy Ash is a dark theme, in which a mail's page is warm grey.
     const { dark, isGlassyAsh } = currentPalette();
     withSuspect(suspect, () =>
-      prerenderFrame(clean, { dark: dark && settings?.darkMail !== "light", isGlassyAsh }),
+      prerenderFrame(shownBody, { dark: dark && settings?.darkMail !== "light", isGlassyAsh }),
     );
     suspectUntilPainted(suspect);
   };

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { answerKey } from "../../common/calendar/parseICalendar";
+import { eventKey } from "../../common/calendar/parseICalendar";
 import type { CalendarEvent, InviteResponse, InviteResponseInput } from "../../common/records/calendar";
 import type { Attachment, MessageSummary } from "../../common/records/messages";
 import { useT } from "../i18n/useT";
@@ -23,20 +23,20 @@ export function useInviteAnswer(message: MessageSummary, attachment: Attachment,
   const [response, setResponse] = useState<InviteResponse | null>(null);
   const [sending, setSending] = useState<Partstat | null>(null);
 
-  const key = answerKey(event);
-  const meeting = `${accountId} ${key}`;
+  const key = eventKey(event);
+  const meetingKey = `${accountId} ${key}`;
 
   useEffect(() => {
     let current = true;
-    const answering = answersBeingSent.get(meeting);
+    const answerBeingSent = answersBeingSent.get(meetingKey);
     const show = async () => {
       const latest = await mail.calendar.response(accountId, key).catch(() => null);
       if (current) setResponse(latest);
     };
     const showAfterAnswering = async () => {
-      if (answering) {
-        setSending(answering.partstat);
-        await answering.sent.catch(() => {});
+      if (answerBeingSent) {
+        setSending(answerBeingSent.partstat);
+        await answerBeingSent.sent.catch(() => {});
         if (current) setSending(null);
       }
       await show();
@@ -50,7 +50,7 @@ export function useInviteAnswer(message: MessageSummary, attachment: Attachment,
       current = false;
       stop();
     };
-  }, [accountId, key, meeting]);
+  }, [accountId, key, meetingKey]);
 
   const respond = async (partstat: Partstat) => {
     // The organizer has this answer already.
@@ -58,14 +58,14 @@ export function useInviteAnswer(message: MessageSummary, attachment: Attachment,
     setSending(partstat);
     try {
       const request = { messageId, attachmentId: attachment.id, uid: event.uid, partstat };
-      const answered = mail.calendar.respond(request);
-      answersBeingSent.set(meeting, { partstat, sent: answered });
-      const sent = await answered;
-      setResponse(sent.response);
+      const responding = mail.calendar.respond(request);
+      answersBeingSent.set(meetingKey, { partstat, sent: responding });
+      const outcome = await responding;
+      setResponse(outcome.response);
       // The user has already been told why it wasn't sent.
-      if (!sent.response) return;
+      if (!outcome.response) return;
       useStore.getState().showToast(
-        t(sent.undoUntil ? "invite.replyQueued" : "invite.replySent", {
+        t(outcome.undoUntil ? "invite.replyQueued" : "invite.replySent", {
           status: partstatText(partstat, t),
           to: event.organizer?.name || event.organizer?.email || "",
         }),
@@ -73,7 +73,7 @@ export function useInviteAnswer(message: MessageSummary, attachment: Attachment,
     } catch (error) {
       showFailure(error);
     } finally {
-      answersBeingSent.delete(meeting);
+      answersBeingSent.delete(meetingKey);
       setSending(null);
     }
   };

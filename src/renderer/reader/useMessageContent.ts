@@ -21,7 +21,7 @@ export interface MessageContentState {
   error: string | null;
 }
 
-const NOTHING: MessageContentState = {
+const NO_CONTENT: MessageContentState = {
   body: null,
   attachments: [],
   pictures: new Map(),
@@ -39,17 +39,17 @@ export function useMessageContent(
   const { id, accountId } = message;
   const isUnread = useRef(false);
   isUnread.current = !message.flags.seen;
-  const [content, setContent] = useState(NOTHING);
+  const [content, setContent] = useState(NO_CONTENT);
   const [request, setRequest] = useState({ reloads: 0, withHeavyFormatting: false });
   const reload = useCallback(() => setRequest((last) => ({ ...last, reloads: last.reloads + 1 })), []);
   const showFormatting = () =>
     setRequest(({ reloads }) => ({ reloads: reloads + 1, withHeavyFormatting: true }));
 
   // A card that has just opened shows prefetched content at once, without an empty first frame.
-  const hasJustOpened = open && content === NOTHING;
+  const hasJustOpened = open && content === NO_CONTENT;
   if (hasJustOpened) {
     const prefetched = prefetchedContent(id, request.reloads);
-    if (prefetched) setContent({ ...NOTHING, ...prefetched });
+    if (prefetched) setContent({ ...NO_CONTENT, ...prefetched });
   }
 
   // Depends only on the id, since a message's record is replaced whenever its folder changes.
@@ -75,7 +75,7 @@ export function useMessageContent(
     const prefetched = prefetchedContent(id, request.reloads);
     if (prefetched) {
       // The first render has usually shown it already.
-      setContent((shown) => (shown.body === prefetched.body ? shown : { ...NOTHING, ...prefetched }));
+      setContent((shown) => (shown.body === prefetched.body ? shown : { ...NO_CONTENT, ...prefetched }));
       markReadAndPrefetchNext(id, isUnread.current);
     } else {
       load().then(

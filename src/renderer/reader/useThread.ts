@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from "react";
 import type { MessageSummary } from "../../common/records/messages";
-import { reuseUnchanged } from "../store/rows";
+import { reuseUnchangedItems } from "../store/rows";
 import { useStore } from "../store/store";
 import { prefetchedMail } from "./prefetchMail";
 
@@ -11,8 +11,9 @@ export function useThread(active: MessageSummary) {
   const [tick, setTick] = useState(0);
   // A request that was refused while the app was locked is repeated after the unlock.
   const locked = useStore((state) => state.locked);
-  const early = thread.openedId === id ? null : prefetchedMail(id);
-  if (early) setThread({ openedId: id, messages: reuseUnchanged(thread.messages, early.thread) });
+  const prefetched = thread.openedId === id ? null : prefetchedMail(id);
+  if (prefetched)
+    setThread({ openedId: id, messages: reuseUnchangedItems(thread.messages, prefetched.thread) });
   useEffect(
     () =>
       mail.on("messages:changed", (event) => {
@@ -27,7 +28,7 @@ export function useThread(active: MessageSummary) {
     let current = true;
     const show = (messages: MessageSummary[]) => {
       if (!current) return;
-      setThread((before) => ({ openedId: id, messages: reuseUnchanged(before.messages, messages) }));
+      setThread((before) => ({ openedId: id, messages: reuseUnchangedItems(before.messages, messages) }));
     };
     mail.messages.thread(threadId, accountId, id).then(
       (response) => show(response.messages),
@@ -49,6 +50,6 @@ export function useThread(active: MessageSummary) {
       })),
     [],
   );
-  const known = thread.messages.some((message) => message.id === id);
-  return { thread: known ? thread.messages : [active], isCurrent: thread.openedId === id, drop };
+  const hasOpenMessage = thread.messages.some((message) => message.id === id);
+  return { thread: hasOpenMessage ? thread.messages : [active], isReady: thread.openedId === id, drop };
 }

@@ -7,30 +7,30 @@ import { addSuspect, queueDrawing, suspectUntil } from "./suspects";
 const FRAME_START_MS = 10_000;
 
 /** Pictures that have been painted once without harm. */
-const harmless = new Set<string>();
+const harmlessUrls = new Set<string>();
 
 /** Whether a picture may be shown yet. */
 export function useCanShowPluginPicture(url = ""): boolean {
-  const [due, setDue] = useState("");
+  const [dueUrl, setDueUrl] = useState("");
   const id = pluginIdFromUrl(url);
   useEffect(() => {
     if (id === null) return;
-    if (harmless.has(url)) return setDue(url);
+    if (harmlessUrls.has(url)) return setDueUrl(url);
     let isWanted = true;
     void queueDrawing(async () => {
       if (!isWanted) return;
       const loaded = Object.assign(new Image(), { src: url }).decode();
       await suspectUntil(
         { kind: "plugin", id },
-        loaded.finally(() => setDue(url)),
+        loaded.finally(() => setDueUrl(url)),
       );
-      if (isWanted) harmless.add(url);
+      if (isWanted) harmlessUrls.add(url);
     });
     return () => {
       isWanted = false;
     };
   }, [id, url]);
-  return id === null || due === url || harmless.has(url);
+  return id === null || dueUrl === url || harmlessUrls.has(url);
 }
 
 /** Whether a frame may load its page yet. One that is never seen needn't wait. */
@@ -39,14 +39,14 @@ export function useCanLoadPluginFrame(id: string, isSeen: boolean): boolean {
   useEffect(() => {
     if (!isSeen) return;
     const suspect = { kind: "pluginFrame", id } as const;
-    const leaving = new AbortController();
+    const unmounting = new AbortController();
     void queueDrawing(() => {
-      if (leaving.signal.aborted) return;
-      leaving.signal.addEventListener("abort", addSuspect("shown", suspect));
+      if (unmounting.signal.aborted) return;
+      unmounting.signal.addEventListener("abort", addSuspect("shown", suspect));
       void suspectUntil(suspect, new Promise((resolve) => setTimeout(resolve, FRAME_START_MS)));
       setDue(true);
     });
-    return () => leaving.abort();
+    return () => unmounting.abort();
   }, [id, isSeen]);
   return isDue;
 }

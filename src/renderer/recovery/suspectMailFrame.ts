@@ -9,10 +9,10 @@ const ANIMATION_MAX_MS = 30_000;
 export function suspectMailFrame(doc: Document, suspect: Suspect): () => void {
   const listening = new AbortController();
   const { signal } = listening;
-  const changed = () => suspectUntilPainted(suspect);
-  for (const type of CHANGES) doc.addEventListener(type, changed, { capture: true, signal });
-  window.addEventListener("resize", changed, { signal });
-  changed();
+  const onChange = () => suspectUntilPainted(suspect);
+  for (const type of CHANGES) doc.addEventListener(type, onChange, { capture: true, signal });
+  window.addEventListener("resize", onChange, { signal });
+  onChange();
 
   const animations = doc.getAnimations().filter(endsSoon);
   if (animations.length > 0) {

@@ -23,19 +23,19 @@ function sendDrawingNote(): void {
   lastDrawingNote = text;
 }
 
-const INPUT = ["keydown", "pointerdown", "scroll"];
-const INPUT_PAUSE_MS = 1000;
+const INPUT_EVENTS = ["keydown", "pointerdown", "scroll"];
+const REPEAT_INTERVAL_MS = 1000;
 
 /** Repeats the note after input, because the core watches the page only while something happens. */
 export function repeatDrawingNoteOnInput(): void {
   let announcedAt = 0;
   const announce = () => {
-    if (performance.now() - announcedAt < INPUT_PAUSE_MS) return;
+    if (performance.now() - announcedAt < REPEAT_INTERVAL_MS) return;
     announcedAt = performance.now();
     lastDrawingNote = "";
     sendDrawingNote();
   };
-  for (const type of INPUT) addEventListener(type, announce, { capture: true, passive: true });
+  for (const type of INPUT_EVENTS) addEventListener(type, announce, { capture: true, passive: true });
 }
 
 /** Adds an entry to the note. Returns a function that removes it. */
@@ -78,11 +78,11 @@ export function suspectUntilPainted(suspect: Suspect): void {
 
 /** For drawing that is finished when `work` returns. */
 export function withSuspect<T>(suspect: Suspect, work: () => T): T {
-  const done = addSuspect("working", suspect);
+  const unmark = addSuspect("working", suspect);
   try {
     return work();
   } finally {
-    done();
+    unmark();
   }
 }
 

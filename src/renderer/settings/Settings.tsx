@@ -17,7 +17,7 @@ const COMPACT_BELOW = 760;
 export function Settings() {
   const t = useT();
   const wanted = useStore((state) => state.settingsSection);
-  const focus = useStore((state) => state.settingsFocus);
+  const settingId = useStore((state) => state.settingsFocus);
   const features = useStore((state) => state.features);
   const { openSettings } = useStore.getState();
   const isOn = ({ feature }: Pick<Section, "feature">) => !feature || features[feature];
@@ -29,13 +29,13 @@ export function Settings() {
   const area = useRef<HTMLDivElement>(null);
   const compact = useIsNarrow(screen);
   /** A counter, so that finding the same setting again highlights it again. */
-  const [found, setFound] = useState(0);
+  const [openedHits, setOpenedHits] = useState(0);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each page begins at its top or at the wanted setting
   useEffect(() => {
-    if (focus) return showSetting(area.current!, focus);
+    if (settingId) return showSetting(area.current!, settingId);
     area.current!.scrollTo(0, 0);
-  }, [section, focus, found]);
+  }, [section, settingId, openedHits]);
 
   // Many fields save on blur, so blur the focused one when the program quits.
   useEffect(() => {
@@ -49,9 +49,9 @@ export function Settings() {
       entries={SETTING_ENTRIES.filter((entry) => isOn(entry.section) && isOn(entry))}
       onOpen={(entry: SettingEntry) => {
         openSettings(entry.section.id, entry.id);
-        setFound(found + 1);
+        setOpenedHits(openedHits + 1);
       }}
-      before={
+      beforeInput={
         compact && (
           <>
             <Icon aria-hidden className="size-4 shrink-0 text-muted" />

@@ -13,7 +13,7 @@ import { ServerBox } from "./ServerBox";
 import { SetupErrorBox } from "./SetupErrorBox";
 import {
   EMAIL_ERRORS,
-  isBlocked,
+  isConnecting,
   needsAppPassword,
   PASSWORD_ERRORS,
   SERVER_ERRORS,
@@ -79,7 +79,7 @@ export function AccountForm({ oauthAvailable }: { oauthAvailable: Record<OAuthPr
           <AppPasswordHelp preset={preset} providerName={t(nameKey)} canSignIn={oauth !== null} />
         )}
         <PasswordField field={password} />
-        <ServerBox imapHost={imapHost} smtpHost={smtpHost} />
+        <ServerBox imapHostRef={imapHost} smtpHostRef={smtpHost} />
       </div>
       <FormFoot />
     </form>
@@ -158,7 +158,7 @@ function FormFoot() {
   const t = useT();
   const form = useSetupForm();
   const { error, phase } = form;
-  const blocking = isBlocked(form);
+  const isBusy = isConnecting(form);
   return (
     <footer className="flex shrink-0 flex-col gap-2.5 border-t px-5 py-3.5">
       {error && <SetupErrorBox key={error.code} error={error} form={form} />}
@@ -169,15 +169,15 @@ function FormFoot() {
         </p>
       )}
       <div className="flex justify-between">
-        {blocking ? (
+        {isBusy ? (
           <Button onClick={cancelConnecting}>{t("wizard.cancel")}</Button>
         ) : (
           <Button icon={ArrowLeft} onClick={goBack}>
             {t("wizard.back")}
           </Button>
         )}
-        <Button type="submit" variant="primary" aria-disabled={blocking} className="min-w-28">
-          {blocking && <Spinner className="text-current!" />}
+        <Button type="submit" variant="primary" aria-disabled={isBusy} className="min-w-28">
+          {isBusy && <Spinner className="text-current!" />}
           {t("wizard.connect")}
         </Button>
       </div>

@@ -15,8 +15,8 @@ export function AppPasswordHelp({ preset, providerName, canSignIn }: AppPassword
   const t = useT();
   const provider = { provider: providerName };
   const { noteKey } = presentationOf(preset.id);
-  const open = (address: string | null) => () => {
-    if (address) mail.shell.openExternal(address).catch(() => {});
+  const open = (url: string | null) => () => {
+    if (url) mail.shell.openExternal(url).catch(() => {});
   };
   return (
     <section className="rounded-lg bg-sunken px-3.5 py-3 text-xs">

@@ -5,11 +5,11 @@ import { ServerRow } from "./ServerRow";
 import { setServers, toggleServerFields, useSetupForm } from "./setupStore";
 
 interface ServerBoxProps {
-  imapHost: Ref<HTMLInputElement>;
-  smtpHost: Ref<HTMLInputElement>;
+  imapHostRef: Ref<HTMLInputElement>;
+  smtpHostRef: Ref<HTMLInputElement>;
 }
 
-export function ServerBox({ imapHost, smtpHost }: ServerBoxProps) {
+export function ServerBox({ imapHostRef, smtpHostRef }: ServerBoxProps) {
   const t = useT();
   const { presetId, servers, serversOpen, serversGuessed } = useSetupForm();
   const { imap, smtp } = servers;
@@ -45,7 +45,7 @@ export function ServerBox({ imapHost, smtpHost }: ServerBoxProps) {
             placeholder="imap.example.com"
             securePort={993}
             plainPort={143}
-            hostRef={imapHost}
+            hostRef={imapHostRef}
             onChange={(value) => setServers({ imap: value })}
           />
           <ServerRow
@@ -55,7 +55,7 @@ export function ServerBox({ imapHost, smtpHost }: ServerBoxProps) {
             placeholder="smtp.example.com"
             securePort={465}
             plainPort={587}
-            hostRef={smtpHost}
+            hostRef={smtpHostRef}
             onChange={(value) => setServers({ smtp: value })}
           />
         </div>

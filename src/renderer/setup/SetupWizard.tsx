@@ -11,7 +11,7 @@ import { Modal, ModalTitle } from "../ui/Modal";
 import { AccountForm } from "./AccountForm";
 import { ProviderBadge } from "./ProviderBadge";
 import { presentationOf } from "./providerPresentation";
-import { isBlocked } from "./setupForm";
+import { isConnecting } from "./setupForm";
 import { cancelConnecting, chooseProvider } from "./setupSteps";
 import { resetSetup, useSetupForm } from "./setupStore";
 
@@ -24,19 +24,19 @@ export function SetupWizard({ onClose }: { onClose: () => void }) {
   const { step, presetId } = form;
   useEffect(() => resetSetup, []);
 
-  const welcome = firstRun && step !== "done";
+  const isWelcome = firstRun && step !== "done";
   const provider = presentationOf(presetId);
-  const details =
+  const detailsSubtitle =
     presetId === "other"
       ? t("wizard.connectOther")
       : t("wizard.connectTo", { provider: t(provider.nameKey) });
   return (
     <Frame
       step={step}
-      title={t(welcome ? "wizard.welcome" : "wizard.addAccount")}
-      subtitle={step === "details" ? details : t("wizard.tagline")}
+      title={t(isWelcome ? "wizard.welcome" : "wizard.addAccount")}
+      subtitle={step === "details" ? detailsSubtitle : t("wizard.tagline")}
       onClose={onClose}
-      onEscape={() => (isBlocked(form) ? cancelConnecting() : onClose())}
+      onEscape={() => (isConnecting(form) ? cancelConnecting() : onClose())}
     >
       {step === "choose" && <ProviderList firstRun={firstRun} onSkip={onClose} />}
       {step === "details" && <AccountForm oauthAvailable={oauthAvailable} />}

@@ -13,42 +13,42 @@ interface Presentation {
   noteKey?: MessageKey;
 }
 
-const DANGER = "bg-danger/15 text-danger";
-const PRIMARY = "bg-accent/15 text-accent";
-const NEUTRAL = "bg-sunken text-ink";
+const RED_BADGE = "bg-danger/15 text-danger";
+const ACCENT_BADGE = "bg-accent/15 text-accent";
+const NEUTRAL_BADGE = "bg-sunken text-ink";
 
 const PRESENTATION: Record<PresetId, Presentation> = {
   gmail: {
     nameKey: "wizard.choose.gmail",
     subtitleKey: "wizard.choose.gmailSub",
-    badge: { letter: "G", className: DANGER },
+    badge: { letter: "G", className: RED_BADGE },
     example: "you@gmail.com",
     noteKey: "wizard.help.gmailNote",
   },
   outlook: {
     nameKey: "wizard.choose.outlook",
     subtitleKey: "wizard.choose.outlookSub",
-    badge: { letter: "O", className: PRIMARY },
+    badge: { letter: "O", className: ACCENT_BADGE },
     example: "you@outlook.com",
     noteKey: "wizard.help.outlookNote",
   },
   yahoo: {
     nameKey: "wizard.choose.yahoo",
     subtitleKey: "wizard.choose.yahooSub",
-    badge: { letter: "Y", className: PRIMARY },
+    badge: { letter: "Y", className: ACCENT_BADGE },
     example: "you@yahoo.com",
   },
   icloud: {
     nameKey: "wizard.choose.icloud",
     subtitleKey: "wizard.choose.icloudSub",
-    badge: { letter: "i", className: NEUTRAL },
+    badge: { letter: "i", className: NEUTRAL_BADGE },
     example: "you@icloud.com",
     noteKey: "wizard.help.icloudNote",
   },
   other: {
     nameKey: "wizard.choose.other",
     subtitleKey: "wizard.choose.otherSub",
-    badge: { letter: "@", className: NEUTRAL },
+    badge: { letter: "@", className: NEUTRAL_BADGE },
     example: "you@example.com",
   },
 };

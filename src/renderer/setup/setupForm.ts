@@ -63,7 +63,7 @@ export const EMPTY_FORM: SetupForm = {
 };
 
 /** Whether the user has to wait before changing the form. */
-export const isBlocked = ({ phase }: SetupForm) => phase !== null && phase !== "detecting";
+export const isConnecting = ({ phase }: SetupForm) => phase !== null && phase !== "detecting";
 
 /** Errors that are cleared when their field is edited. */
 export const EMAIL_ERRORS = ["invalid-email", "duplicate"];

@@ -6,7 +6,7 @@ import { whenUnlocked } from "../store/edits";
 import { useStore } from "../store/store";
 import { showFailure } from "../toasts/showFailure";
 import { applyPreset, findServers } from "./findServers";
-import { isBlocked, toAccountInput } from "./setupForm";
+import { isConnecting, toAccountInput } from "./setupForm";
 import { cancelPhase, setError, startPhase, useSetupForm } from "./setupStore";
 import { withTimeout } from "./withTimeout";
 
@@ -29,13 +29,13 @@ export function chooseProvider(id: string): void {
 export function onEmailEntered(): void {
   const form = useSetupForm.getState();
   const address = form.email.trim();
-  if (!isBlocked(form) && isValidEmail(address)) void findServers(address);
+  if (!isConnecting(form) && isValidEmail(address)) void findServers(address);
 }
 
 /** Tests the connection, and adds the account if it works. */
 export async function connectAccount(): Promise<void> {
   const form = useSetupForm.getState();
-  if (isBlocked(form)) return;
+  if (isConnecting(form)) return;
   useSetupForm.setState({ error: null });
   const address = form.email.trim();
   if (!isValidEmail(address)) return setError("invalid-email");
@@ -62,7 +62,7 @@ export async function connectAccount(): Promise<void> {
 
 /** Signs in on the provider's own page, which also adds the account. */
 export async function signIn(provider: OAuthProvider): Promise<void> {
-  if (isBlocked(useSetupForm.getState())) return;
+  if (isConnecting(useSetupForm.getState())) return;
   useSetupForm.setState({ error: null });
   const signal = startPhase("oauth");
   try {

@@ -22,11 +22,11 @@ export function AccountBlock({
   isOnlyAccount: boolean;
 }) {
   const t = useT();
-  const [chosen, setOpen] = useState<boolean | null>(null);
+  const [openedByUser, setOpenedByUser] = useState<boolean | null>(null);
   const folders = useStore((state) => state.folders[account.id]);
   const status = useStore((state) => state.syncStatus[account.id]);
   const { openReport } = useStore.getState();
-  const open = chosen ?? isOnlyAccount;
+  const open = openedByUser ?? isOnlyAccount;
   const Chevron = open ? ChevronDown : ChevronRight;
   const error = status?.syncing ? null : accountErrorText(status, t);
   const hasFolders = folders !== undefined && folders.length > 0;
@@ -37,7 +37,7 @@ export function AccountBlock({
         type="button"
         aria-expanded={open}
         data-tip={account.email}
-        onClick={() => setOpen(!open)}
+        onClick={() => setOpenedByUser(!open)}
         className={classes(NAV_ROW_CLASSES, "gap-2 px-1.5 font-medium hover:bg-hover")}
       >
         <Chevron aria-hidden className="size-3.5 shrink-0 text-muted" />

@@ -9,7 +9,7 @@ import { NavRow } from "./NavRow";
 export function AiRows() {
   const t = useT();
   const route = useStore((state) => state.route);
-  const byPriority = useStore((state) => state.route === "mail" && state.view.kind === "priority");
+  const isPriorityView = useStore((state) => state.route === "mail" && state.view.kind === "priority");
   const hasPriority = useAiOn("priorityInbox");
   const hasFollowUps = useAiOn("followUps");
   const canAsk = useAiOn("askInbox");
@@ -19,7 +19,7 @@ export function AiRows() {
     <>
       {hasPriority && (
         <NavRow
-          active={byPriority}
+          active={isPriorityView}
           icon={Sparkles}
           label={t("ai.priority")}
           onClick={() => setView({ kind: "priority" })}

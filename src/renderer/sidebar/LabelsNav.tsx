@@ -7,22 +7,22 @@ import { NavRow } from "./NavRow";
 export function LabelsNav() {
   const t = useT();
   const labels = useStore((state) => state.labels);
-  const shown = useStore((state) =>
+  const shownLabelId = useStore((state) =>
     state.route === "mail" && state.view.kind === "label" ? state.view.labelId : null,
   );
   const { setView, setLabel, openSettings } = useStore.getState();
-  const manage = () => openSettings("inbox", "labels");
+  const openLabelSettings = () => openSettings("inbox", "labels");
 
   return (
     <section className="mt-3">
       <div className="flex h-7 items-center pr-1 pl-2.5">
         <h2 className="flex-1 text-xs font-medium text-muted">{t("labels.section")}</h2>
-        <IconButton icon={Settings2} size="sm" label={t("labels.manage")} onClick={manage} />
+        <IconButton icon={Settings2} size="sm" label={t("labels.manage")} onClick={openLabelSettings} />
       </div>
       {labels.length === 0 && (
         <button
           type="button"
-          onClick={manage}
+          onClick={openLabelSettings}
           className="h-7 w-full rounded-md px-2.5 text-left text-xs text-muted hover:bg-hover hover:text-ink"
         >
           {t("labels.manage")}
@@ -31,7 +31,7 @@ export function LabelsNav() {
       {labels.map((label) => (
         <NavRow
           key={label.id}
-          active={shown === label.id}
+          active={shownLabelId === label.id}
           dotColor={label.color}
           label={label.name}
           unreadCount={label.unread}

@@ -33,17 +33,17 @@ export function SnoozeDialog() {
   const inInbox = useStore(({ messages, folders }) =>
     messages.every((row) => !ids?.includes(row.id) || messageRole(row, folders) === "inbox"),
   );
-  const [custom, setCustom] = useState("");
+  const [customTime, setCustomTime] = useState("");
   const [error, setError] = useState("");
 
   useEffect(() => {
     if (!ids) return;
-    setCustom(toInputValue(tomorrowMorning(new Date())));
+    setCustomTime(toInputValue(tomorrowMorning(new Date())));
     setError("");
   }, [ids]);
   if (!ids) return null;
 
-  const pick = (until: Date) => {
+  const snoozeUntil = (until: Date) => {
     // A partly typed time is invalid too.
     if (!(until.getTime() > Date.now())) {
       setError(t("snooze.futureOnly"));
@@ -69,7 +69,7 @@ export function SnoozeDialog() {
           <button
             key={id}
             type="button"
-            onClick={() => pick(until)}
+            onClick={() => snoozeUntil(until)}
             className="flex items-center justify-between gap-4 rounded-md px-2 py-2 text-left hover:bg-hover"
           >
             <span className="font-medium">{t(`snooze.preset.${id}`)}</span>
@@ -83,20 +83,20 @@ export function SnoozeDialog() {
             type="datetime-local"
             max={DATE_TIME_INPUT_MAX}
             label={t("snooze.pickDateTime")}
-            value={custom}
+            value={customTime}
             onChange={(event) => {
-              setCustom(event.target.value);
+              setCustomTime(event.target.value);
               setError("");
             }}
             onKeyDown={(event) => {
               if (event.key !== "Enter") return;
               // The key must not also press the button that gets the focus back.
               event.preventDefault();
-              pick(new Date(custom));
+              snoozeUntil(new Date(customTime));
             }}
           />
         </div>
-        <Button variant="primary" className="h-9" onClick={() => pick(new Date(custom))}>
+        <Button variant="primary" className="h-9" onClick={() => snoozeUntil(new Date(customTime))}>
           {t("snooze.title")}
         </Button>
       </div>

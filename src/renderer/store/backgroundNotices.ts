@@ -34,8 +34,8 @@ export function subscribeToNotices(set: SetStore, get: GetStore): void {
     showWokenNotice(messages, n === 1 ? one : t("toast.snoozedBack", { n }), get);
   });
   mail.on("delete:failed", ({ change, count, gaveUp }) => {
-    const what = change ? (`refused.${change}` as const) : gaveUp ? "forever.gaveUp" : "forever.retrying";
-    const text = t(what, { n: formatNumber(count) });
+    const textKey = change ? (`refused.${change}` as const) : gaveUp ? "forever.gaveUp" : "forever.retrying";
+    const text = t(textKey, { n: formatNumber(count) });
     // The last argument adds a button that reports the problem to the maker.
     get().showToast(text, null, "delete-failed");
     if (gaveUp) void get().loadMessages();

@@ -72,7 +72,7 @@ const MOVES_TO_FOLDER: readonly BulkOp["kind"][] = ["archive", "move", "inbox", 
 export function bulkActions(set: SetStore, get: GetStore): BulkActions {
   /** The text to show when a job finishes, by job id. */
   const doneTexts = new Map<string, string>();
-  const finished = new Set<string>();
+  const finishedJobIds = new Set<string>();
 
   const countKey = () => `${viewKey(get().view)} ${get().inboxTab} ${get().messages.length}`;
 
@@ -83,12 +83,12 @@ export function bulkActions(set: SetStore, get: GetStore): BulkActions {
   }
 
   async function runJob(token: string, op: BulkOp, emptiesList: boolean): Promise<void> {
-    set({ selectedIds: [], scopeAll: null, scopeCount: null, menu: null, keptRow: null });
+    set({ selectedIds: [], scopeAll: null, scopeCount: null, menu: null, keptOpenMessage: null });
     if (emptiesList) set({ messages: [], activeId: null });
     try {
       const { jobId, total } = await mail.bulk.run(token, op);
       doneTexts.set(jobId, bulkDoneLabel(get(), op, total));
-      if (get().bulkJob?.jobId !== jobId && !finished.has(jobId)) {
+      if (get().bulkJob?.jobId !== jobId && !finishedJobIds.has(jobId)) {
         set({ bulkJob: { jobId, op, phase: "running", done: 0, failed: 0, total } });
       }
     } catch (error) {
@@ -97,7 +97,7 @@ export function bulkActions(set: SetStore, get: GetStore): BulkActions {
     }
   }
 
-  async function empty(role: "trash" | "spam", scope: BulkScope): Promise<void> {
+  async function emptyTrashOrSpam(role: "trash" | "spam", scope: BulkScope): Promise<void> {
     const count = await mail.bulk.count(scope).catch(() => null);
     if (!count) {
       get().showToast(t("forever.failed", { error: t("forever.countFailed") }));
@@ -138,7 +138,7 @@ export function bulkActions(set: SetStore, get: GetStore): BulkActions {
         set({ bulkJob: progress });
         return;
       }
-      finished.add(jobId);
+      finishedJobIds.add(jobId);
       set({ bulkJob: null });
       void get().loadMessages();
       const problem = failed > 0 ? t("bulk.failed", { n: formatNumber(failed) }) : "";
@@ -156,8 +156,8 @@ export function bulkActions(set: SetStore, get: GetStore): BulkActions {
 
     askEmpty(role) {
       const { view, folders } = get();
-      const shown = viewRole(view, folders) === role ? scopeOf(view) : null;
-      set({ foreverFor: { mode: "empty", role, scope: shown ?? { kind: "role", role } }, menu: null });
+      const shownScope = viewRole(view, folders) === role ? scopeOf(view) : null;
+      set({ foreverFor: { mode: "empty", role, scope: shownScope ?? { kind: "role", role } }, menu: null });
     },
 
     closeForever: () => set({ foreverFor: null }),
@@ -166,7 +166,7 @@ export function bulkActions(set: SetStore, get: GetStore): BulkActions {
       const request = get().foreverFor;
       set({ foreverFor: null });
       if (request?.mode === "selectAll") await get().runBulk({ kind: "deleteForever" });
-      if (request?.mode === "empty") await empty(request.role, request.scope);
+      if (request?.mode === "empty") await emptyTrashOrSpam(request.role, request.scope);
     },
   };
 }

@@ -39,9 +39,9 @@ export interface ComposeActions {
 
 /** The account that a new message is written from. */
 export function sendingAccountId({ view, accounts, settings }: Store): string | undefined {
-  const known = (id: string | null | undefined) => accounts.find((account) => account.id === id)?.id;
-  const shown = view.kind === "folder" ? known(view.accountId) : undefined;
-  return shown ?? known(settings?.defaultSendAccountId) ?? accounts[0]?.id;
+  const existingId = (id: string | null | undefined) => accounts.find((account) => account.id === id)?.id;
+  const shown = view.kind === "folder" ? existingId(view.accountId) : undefined;
+  return shown ?? existingId(settings?.defaultSendAccountId) ?? accounts[0]?.id;
 }
 
 /** Lets plug-ins check a message before it is sent. */
@@ -113,15 +113,16 @@ export function composeActions(set: SetStore, get: GetStore): ComposeActions {
 
     openCompose(draft) {
       const { composers } = get();
-      if (composers.some((open) => open.id === draft.id)) composeSignals.emit("openedAgain", draft.id);
+      if (composers.some((composer) => composer.id === draft.id))
+        composeSignals.emit("openedAgain", draft.id);
       else setOpenDrafts([...composers, draft]);
     },
     updateCompose(draft) {
-      set({ composers: get().composers.map((open) => (open.id === draft.id ? draft : open)) });
+      set({ composers: get().composers.map((composer) => (composer.id === draft.id ? draft : composer)) });
     },
     closeCompose(draftId) {
       const { composers } = get();
-      if (composers.some((open) => open.id === draftId))
+      if (composers.some((composer) => composer.id === draftId))
         setOpenDrafts(composers.filter(({ id }) => id !== draftId));
     },
 

@@ -1,7 +1,7 @@
 import { handleSortingState, subscribeToNotices } from "./backgroundNotices";
 import { debounced } from "./debounced";
 import { subscribeToMailbox } from "./mailboxEvents";
-import { subscribeToOpenRequests } from "./openRequests";
+import { subscribeToRequestsToOpen } from "./requestsToOpen";
 import { subscribeToSending } from "./sendingEvents";
 import type { GetStore, SetStore } from "./store";
 
@@ -11,7 +11,7 @@ export function subscribeToCore(set: SetStore, get: GetStore): void {
   subscribeToMailbox(set, get, reloadListSoon);
   subscribeToSending(get);
   subscribeToNotices(set, get);
-  const runWaitingRequest = subscribeToOpenRequests(set, get);
+  const runWaitingRequest = subscribeToRequestsToOpen(set, get);
 
   mail.on("lock:changed", ({ locked }) => {
     set({ locked });

@@ -46,10 +46,10 @@ export function filingActions(set: SetStore, get: GetStore): FilingActions {
       const chosen = ids ?? get().currentIds();
       if (chosen.length === 0) return;
       if (wholeSelection(get(), chosen)) return get().runBulk({ kind: "tab", category });
-      const { messages, keptRow, view, folders, inboxTab, settings } = get();
+      const { messages, keptOpenMessage, view, folders, inboxTab, settings } = get();
       const moved = new Set(chosen);
       const rows = messages.filter((row) => moved.has(row.id));
-      if (keptRow && moved.has(keptRow.id)) set({ keptRow: null });
+      if (keptOpenMessage && moved.has(keptOpenMessage.id)) set({ keptOpenMessage: null });
       if (tabScope(view, folders) && !categoriesForTab(inboxTab, settings).includes(category)) {
         removeAndClose(chosen);
       }
@@ -57,9 +57,11 @@ export function filingActions(set: SetStore, get: GetStore): FilingActions {
       const n = chosen.length;
       const tab = t(tabKey(category));
       const sender = commonSender(rows);
-      const always = sender ? [alwaysFileAction(sender, category, t("tabs.always", { sender }), get)] : [];
+      const alwaysActions = sender
+        ? [alwaysFileAction(sender, category, t("tabs.always", { sender }), get)]
+        : [];
       const label = n > 1 ? t("tabs.movedMany", { n: formatNumber(n), tab }) : t("tabs.movedOne", { tab });
-      set({ undo: createUndoNotice(get, label, LONG_UNDO_MS, always) });
+      set({ undo: createUndoNotice(get, label, LONG_UNDO_MS, alwaysActions) });
       await get().loadMessages();
     },
 
@@ -69,7 +71,7 @@ export function filingActions(set: SetStore, get: GetStore): FilingActions {
       if (wholeSelection(get(), chosen)) return get().runBulk({ kind: "label", labelId, on });
       const change = on ? mail.labels.apply(chosen, [labelId], []) : mail.labels.apply(chosen, [], [labelId]);
       if (!(await commitOrReload(change))) return;
-      get().dropNewestUndo();
+      get().dropOutdatedUndo();
       changeRows(chosen, (row) => {
         const others = row.labels.filter((id) => id !== labelId);
         return { ...row, labels: on ? [...others, labelId] : others };

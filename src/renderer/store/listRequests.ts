@@ -7,14 +7,14 @@ import type { MailView } from "./state";
 /** The requests that fetch a view's rows. */
 
 export const PAGE_SIZE = 100;
-const REQUEST_MAX = 500;
+const ROWS_PER_REQUEST_MAX = 500;
 const SNOOZED_MAX = 500;
 const PRIORITY_MAX = 300;
-const SERVER_FILLS_MAX = 3;
+const SERVER_REQUESTS_MAX = 3;
 
 /** The order of the priority view; mail without a label comes last. */
 const PRIORITY_RANK: Record<string, number> = { needs_reply: 0, fyi: 1, receipt: 2, newsletter: 3 };
-const UNLABELLED = 9;
+const UNLABELLED_RANK = 9;
 
 /** The query for a paged view; null for a view that is loaded all at once. */
 export function listQuery(view: MailView, categories?: InboxCategory[]): MessageQuery | null {
@@ -29,14 +29,14 @@ export function listAfter(
   last: MessageSummary | undefined,
   limit: number,
 ): Promise<MessageSummary[]> {
-  const place = last ? { before: last.date, beforeId: last.id } : {};
-  return mail.messages.list({ ...query, ...place, limit });
+  const cursor = last ? { before: last.date, beforeId: last.id } : {};
+  return mail.messages.list({ ...query, ...cursor, limit });
 }
 
 /** The inbox with the mail that needs a reply first; newest first within each priority. */
 async function listByPriority(label: PriorityLabel | undefined): Promise<MessageSummary[]> {
   const rows = await mail.messages.list({ role: "inbox", limit: PRIORITY_MAX, ...(label && { label }) });
-  const rank = ({ aiLabel }: MessageSummary) => PRIORITY_RANK[aiLabel ?? ""] ?? UNLABELLED;
+  const rank = ({ aiLabel }: MessageSummary) => PRIORITY_RANK[aiLabel ?? ""] ?? UNLABELLED_RANK;
   return rows.toSorted((a, b) => rank(a) - rank(b));
 }
 
@@ -70,7 +70,7 @@ export async function listDeep(
   const query = listQuery(view, categories)!;
   const rows: MessageSummary[] = [];
   while (rows.length < depth || (reach && isBelow(reach, rows))) {
-    const limit = rows.length < depth ? Math.min(REQUEST_MAX, depth - rows.length) : PAGE_SIZE;
+    const limit = rows.length < depth ? Math.min(ROWS_PER_REQUEST_MAX, depth - rows.length) : PAGE_SIZE;
     const page = await listAfter(query, rows.at(-1), limit);
     rows.push(...page);
     if (page.length < limit) break;
@@ -92,7 +92,7 @@ export async function listOlder(
 ): Promise<{ page: MessageSummary[]; exhausted: boolean }> {
   let page = await listAfter(query, last, PAGE_SIZE);
   let exhausted = scope === null;
-  for (let fill = 0; scope && fill < SERVER_FILLS_MAX; fill++) {
+  for (let request = 0; scope && request < SERVER_REQUESTS_MAX; request++) {
     const until = page.length >= PAGE_SIZE ? { until: page.at(-1)!.date } : {};
     const older = await mail.messages.loadOlder({ ...scope, ...until });
     exhausted = older.exhausted;

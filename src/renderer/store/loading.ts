@@ -2,7 +2,7 @@ import type { MessageSummary } from "../../common/records/messages";
 import { listDeep, listOlder, listQuery, olderScope, PAGE_SIZE, readRow } from "./listRequests";
 import { keepOpenMessageListed } from "./openMessage";
 import { withChangesSince } from "./recentChanges";
-import { reuseUnchanged } from "./rows";
+import { reuseUnchangedItems } from "./rows";
 import type { ViewState } from "./state";
 import type { GetStore, SetStore } from "./store";
 import { shownCategories, tabScope } from "./tabs";
@@ -51,11 +51,11 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
 
   /** Reloads the visible rows first, then as many rows as are listed, and at least down to the open message. */
   async function refreshList(isCurrent: () => boolean): Promise<void> {
-    const { view, messages, activeId, keptRow } = get();
+    const { view, messages, activeId, keptOpenMessage } = get();
     const startedAt = Date.now();
     await refreshVisibleRows(set, get, isCurrent);
     const depth = Math.max(PAGE_SIZE, messages.length);
-    const openMessage = keptRow ? undefined : messages.find((row) => row.id === activeId);
+    const openMessage = keptOpenMessage ? undefined : messages.find((row) => row.id === activeId);
     const rows = await listDeep(view, shownCategories(get()), depth, openMessage);
     if (!isCurrent()) return;
     const previous = get().messages;
@@ -78,7 +78,7 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
     if (!isCurrent()) return;
     // The user has opened another message meanwhile, so start again.
     if (!list) return get().loadMessages();
-    const messages = reuseUnchanged(get().messages, list.messages);
+    const messages = reuseUnchangedItems(get().messages, list.messages);
     set({ ...list, messages, hasMore: hasMoreThan(messages.length), ...selectionIn(messages, get()) });
   }
 
@@ -103,13 +103,13 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
   }
 
   async function loadMore(): Promise<void> {
-    const { hasMore, listLoading, view, messages, keptRow } = get();
+    const { hasMore, listLoading, view, messages, keptOpenMessage } = get();
     const query = listQuery(view, shownCategories(get()));
     if (!hasMore || listLoading || !query) return;
     const key = loadedKey;
     const isCurrent = () => key === loadedKey;
     const scope = olderScope(view);
-    const last = messages.findLast((row) => row.id !== keptRow?.id);
+    const last = messages.findLast((row) => row.id !== keptOpenMessage?.id);
     set(scope ? { listLoading: true, olderMailState: "loading" } : { listLoading: true });
     try {
       const { page, exhausted } = await listOlder(query, scope, last);
@@ -139,9 +139,9 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
 function selectionIn(messages: MessageSummary[], { selectedIds }: ViewState): Partial<ViewState> {
   if (selectedIds.length === 0) return {};
   const listed = new Set(messages.map((row) => row.id));
-  const left = selectedIds.filter((id) => listed.has(id));
-  if (left.length === selectedIds.length) return {};
-  return { selectedIds: left, ...(left.length === 0 && { scopeAll: null }) };
+  const stillListed = selectedIds.filter((id) => listed.has(id));
+  if (stillListed.length === selectedIds.length) return {};
+  return { selectedIds: stillListed, ...(stillListed.length === 0 && { scopeAll: null }) };
 }
 
 /** While the whole view is selected, newly loaded rows are selected too, up to the counted total. */

@@ -28,7 +28,14 @@ export interface MailActions {
   markRead(ids: string[]): Promise<void>;
 }
 
-const REMOVES: readonly MailAction[] = ["archive", "trash", "spam", "deleteForever", "inbox", "notSpam"];
+const REMOVES_FROM_LIST: readonly MailAction[] = [
+  "archive",
+  "trash",
+  "spam",
+  "deleteForever",
+  "inbox",
+  "notSpam",
+];
 
 /** The folder that each action moves mail to. */
 const DESTINATIONS: Partial<Record<MailAction, FolderRole>> = {
@@ -64,7 +71,7 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
   const { removeAndOpenNext, setFlags: showFlags, commitOrReload } = optimisticChanges(set, get);
 
   /** The whole view is selected, including rows that aren't loaded, so a job in the core does the work. */
-  async function actOnWhole(action: MailAction, ids: string[]): Promise<void> {
+  async function actOnWholeView(action: MailAction, ids: string[]): Promise<void> {
     const { view, folders, scopeAll } = get();
     const forever =
       action === "deleteForever" || (action === "trash" && isTrashOrSpam(viewRole(view, folders)));
@@ -82,13 +89,13 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
   /** The messages that are in a folder with a matching role. */
   function idsIn(
     ids: string[],
-    isSuch: (role: FolderRole, accountId: string) => boolean,
+    matches: (role: FolderRole, accountId: string) => boolean,
   ): ReadonlySet<string> {
     const chosen = new Set(ids);
     const { messages, folders } = get();
     const found = messages.filter((row) => {
       const role = chosen.has(row.id) && messageRole(row, folders);
-      return role && isSuch(role, row.accountId);
+      return role && matches(role, row.accountId);
     });
     return new Set(found.map((row) => row.id));
   }
@@ -114,20 +121,21 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
     const binned = idsIn(ids, isTrashOrSpam);
     const others = ids.filter((id) => !binned.has(id));
     closeDeletedDrafts(others);
-    if (others.length > 0) await change("trash", others);
+    if (others.length > 0) await applyAction("trash", others);
     if (binned.size > 0) await deleteForever([...binned]);
   }
 
-  async function change(action: MailAction, chosen: string[]): Promise<void> {
+  async function applyAction(action: MailAction, chosen: string[]): Promise<void> {
     const there = idsIn(chosen, (role, accountId) => isAlreadyThere(action, role, accountId));
     const ids = chosen.filter((id) => !there.has(id));
     if (ids.length === 0) return;
-    if (REMOVES.includes(action)) removeAndOpenNext(ids, { isFiled: !["trash", "spam"].includes(action) });
+    if (REMOVES_FROM_LIST.includes(action))
+      removeAndOpenNext(ids, { isFiled: !["trash", "spam"].includes(action) });
     if (FLAGS[action]) showFlags(ids, FLAGS[action]);
     if (!(await commitOrReload(REQUESTS[action](ids)))) return;
     const n = ids.length;
-    const done = t(`undo.${action}`);
-    const label = n > 1 ? t("undo.count", { label: done, n: formatNumber(n) }) : done;
+    const doneText = t(`undo.${action}`);
+    const label = n > 1 ? t("undo.count", { label: doneText, n: formatNumber(n) }) : doneText;
     set({ undo: createUndoNotice(get, label, SHORT_UNDO_MS) });
   }
 
@@ -135,9 +143,9 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
     async act(action, ids) {
       const chosen = ids ?? get().currentIds();
       if (chosen.length === 0) return;
-      if (wholeSelection(get(), chosen)) return actOnWhole(action, chosen);
+      if (wholeSelection(get(), chosen)) return actOnWholeView(action, chosen);
       if (action === "deleteForever") return deleteForever(chosen);
-      return action === "trash" ? trash(chosen) : change(action, chosen);
+      return action === "trash" ? trash(chosen) : applyAction(action, chosen);
     },
 
     async markRead(ids) {

@@ -15,7 +15,7 @@ const POLLS_MAX = 20;
 type MovedItem = AutoMove["items"][number];
 
 const tabName = (tab: InboxCategory) => t(tabKey(tab));
-const movedTab = (item: MovedItem): InboxCategory => ("toCategory" in item ? item.toCategory : "primary");
+const targetTab = (item: MovedItem): InboxCategory => ("toCategory" in item ? item.toCategory : "primary");
 
 /** A notice's button that files all of a sender's mail, existing and future, under a tab. */
 export function alwaysFileAction(
@@ -54,12 +54,12 @@ async function openInTab(tab: InboxCategory, id: string, get: GetStore): Promise
 export function noteKeptMove(row: MessageSummary, move: KeptMove, set: SetStore, get: GetStore): void {
   if (move.kind === "other") return;
   const who = row.from?.name || row.from?.email || t("toast.someone");
-  const notice = (label: string, actions: NoticeAction[], back: () => Promise<void>): UndoNotice => ({
+  const notice = (label: string, actions: NoticeAction[], moveBack: () => Promise<void>): UndoNotice => ({
     label,
     actions,
     until: Date.now() + LONG_UNDO_MS,
     async onUndo() {
-      await back();
+      await moveBack();
       await get().loadMessages();
     },
   });
@@ -75,12 +75,12 @@ export function noteKeptMove(row: MessageSummary, move: KeptMove, set: SetStore,
 
   const tab = tabName(move.to);
   const sender = row.from?.email.trim().toLowerCase();
-  const keep = sender
+  const keepActions = sender
     ? [alwaysFileAction(sender, move.from, t("moved.alwaysKeep", { tab: tabName(move.from) }), get)]
     : [];
   const open = { label: t("moved.openTab", { tab }), run: () => void openInTab(move.to, row.id, get) };
   set({
-    undo: notice(t("moved.oneTab", { who, tab }), [...keep, open], () =>
+    undo: notice(t("moved.oneTab", { who, tab }), [...keepActions, open], () =>
       mail.categories.move([row.id], move.from),
     ),
   });
@@ -124,11 +124,12 @@ function ruleNotice(moves: AutoMove[], get: GetStore): NoticeText | null {
   const items = moves.flatMap((move) => move.items);
   const [first] = items;
   if (!first) return null;
-  const place = (item: MovedItem) => ("toFolder" in item ? item.toFolder.id : movedTab(item));
+  const targetId = (item: MovedItem) => ("toFolder" in item ? item.toFolder.id : targetTab(item));
   const names = new Set(moves.map((move) => move.ruleName ?? ""));
   const rule = names.size === 1 ? [...names][0] : "";
   const n = items.length;
-  if (!rule || items.some((item) => place(item) !== place(first))) return { label: t("moved.rules", { n }) };
+  if (!rule || items.some((item) => targetId(item) !== targetId(first)))
+    return { label: t("moved.rules", { n }) };
   const folder =
     "toFolder" in first
       ? folderLabel(
@@ -137,7 +138,7 @@ function ruleNotice(moves: AutoMove[], get: GetStore): NoticeText | null {
             role: first.toFolder.role ?? "custom",
           },
         )
-      : tabName(movedTab(first));
+      : tabName(targetTab(first));
   return { label: n === 1 ? t("moved.ruleOne", { folder, rule }) : t("moved.ruleMany", { n, folder, rule }) };
 }
 
@@ -151,7 +152,7 @@ function tabNotice(moves: AutoMove[], get: GetStore): NoticeText | null {
   const [first] = items;
   if (!first) return null;
   const n = items.length;
-  const tabs = new Set(items.map((item) => tabOf(movedTab(item), settings)));
+  const tabs = new Set(items.map((item) => tabOf(targetTab(item), settings)));
   if (tabs.size > 1) return { label: t("moved.manyTabs", { n }) };
   const to = [...tabs][0]!;
   const tab = tabName(to);

@@ -20,7 +20,7 @@ export interface NoticeActions {
   showFailure(error: unknown): void;
   undoLast(): Promise<void>;
   /** Call after changing mail without showing a notice: an older Undo would otherwise revert that change. */
-  dropNewestUndo(): void;
+  dropOutdatedUndo(): void;
 }
 
 /** A notice whose Undo takes back the newest change that the core remembers. */
@@ -46,10 +46,10 @@ export function noticeActions(set: SetStore, get: GetStore): NoticeActions {
   return {
     showToast(text, action = null, report = null) {
       set({ toast: text, toastAction: action, toastReport: report });
-      const lasts = action || report || text.length > LONG_TEXT ? LONG_NOTICE_MS : NOTICE_MS;
+      const durationMs = action || report || text.length > LONG_TEXT ? LONG_NOTICE_MS : NOTICE_MS;
       setTimeout(() => {
         if (get().toast === text) set({ toast: null, toastAction: null, toastReport: null });
-      }, lasts);
+      }, durationMs);
     },
 
     showFailure(error) {
@@ -67,7 +67,7 @@ export function noticeActions(set: SetStore, get: GetStore): NoticeActions {
       }
     },
 
-    dropNewestUndo() {
+    dropOutdatedUndo() {
       if (get().undo?.undoesNewestChange) set({ undo: null });
     },
   };

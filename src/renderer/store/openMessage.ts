@@ -31,8 +31,11 @@ function describeMove(fresh: MessageSummary, before: MessageSummary | undefined,
 /**
  * A draft gets a new row when its copy appears on the server or disappears from it. Finds that row.
  */
-function successorOf(gone: MessageSummary | undefined, rows: MessageSummary[]): MessageSummary | undefined {
-  const draftId = draftIdFromMessageId(gone?.messageId);
+function successorOf(
+  goneRow: MessageSummary | undefined,
+  rows: MessageSummary[],
+): MessageSummary | undefined {
+  const draftId = draftIdFromMessageId(goneRow?.messageId);
   return draftId ? rows.find(({ messageId }) => draftIdFromMessageId(messageId) === draftId) : undefined;
 }
 
@@ -40,20 +43,21 @@ function successorOf(gone: MessageSummary | undefined, rows: MessageSummary[]): 
 let soughtId: string | null = null;
 
 /** Goes on with the new row of the open message, which another device has moved, or closes it if it was deleted. */
-async function switchToMovedRow(gone: MessageSummary, set: SetStore, get: GetStore): Promise<void> {
-  if (soughtId === gone.id) return;
-  soughtId = gone.id;
+async function switchToMovedRow(goneRow: MessageSummary, set: SetStore, get: GetStore): Promise<void> {
+  if (soughtId === goneRow.id) return;
+  soughtId = goneRow.id;
   // After a failed sync the message stays open, and the next reload asks again.
-  const found = await mail.messages.findMoved(gone).catch(() => undefined);
-  if (soughtId === gone.id) soughtId = null;
+  const movedRow = await mail.messages.findMoved(goneRow).catch(() => undefined);
+  if (soughtId === goneRow.id) soughtId = null;
   const state = get();
-  if (found === undefined || state.activeId !== gone.id) return;
-  const isListed = state.messages.some(({ id }) => id === found?.id);
-  const rows = found && !isListed ? [found] : [];
+  if (movedRow === undefined || state.activeId !== goneRow.id) return;
+  const isListed = state.messages.some(({ id }) => id === movedRow?.id);
+  const rows = movedRow && !isListed ? [movedRow] : [];
   set({
-    activeId: found?.id ?? null,
-    messages: state.messages.flatMap((row) => (row.id === gone.id ? rows : row)),
-    keptRow: found && !isListed ? { id: found.id, move: describeMove(found, gone, state) } : null,
+    activeId: movedRow?.id ?? null,
+    messages: state.messages.flatMap((row) => (row.id === goneRow.id ? rows : row)),
+    keptOpenMessage:
+      movedRow && !isListed ? { id: movedRow.id, move: describeMove(movedRow, goneRow, state) } : null,
   });
 }
 
@@ -66,45 +70,46 @@ export async function keepOpenMessageListed(
   previous: MessageSummary[],
   set: SetStore,
   get: GetStore,
-): Promise<(Pick<ViewState, "messages" | "keptRow"> & { activeId?: string | null }) | null> {
+): Promise<(Pick<ViewState, "messages" | "keptOpenMessage"> & { activeId?: string | null }) | null> {
   const { activeId } = get();
-  if (activeId === null || rows.some((row) => row.id === activeId)) return { messages: rows, keptRow: null };
+  if (activeId === null || rows.some((row) => row.id === activeId))
+    return { messages: rows, keptOpenMessage: null };
   const index = previous.findIndex((row) => row.id === activeId);
   const successor = successorOf(previous[index], rows);
-  if (successor) return { messages: rows, keptRow: null, activeId: successor.id };
-  const stored = await readRow(activeId).catch(() => undefined);
+  if (successor) return { messages: rows, keptOpenMessage: null, activeId: successor.id };
+  const storedRow = await readRow(activeId).catch(() => undefined);
   const state = get();
   if (state.activeId !== activeId) return null;
-  const gone = stored ? undefined : previous[index];
-  const isMail = gone && !draftIdFromMessageId(gone.messageId);
-  if (isMail) void switchToMovedRow(gone, set, get);
-  const fresh = stored ?? (isMail ? gone : undefined);
-  if (!fresh || fresh.flags.deleted) return { messages: rows, keptRow: null, activeId: null };
+  const goneRow = storedRow ? undefined : previous[index];
+  const isMail = goneRow && !draftIdFromMessageId(goneRow.messageId);
+  if (isMail) void switchToMovedRow(goneRow, set, get);
+  const openRow = storedRow ?? (isMail ? goneRow : undefined);
+  if (!openRow || openRow.flags.deleted) return { messages: rows, keptOpenMessage: null, activeId: null };
 
-  const { keptRow } = state;
-  const isExplained = keptRow?.id === activeId && keptRow.move.kind !== "other";
-  const move = isExplained ? keptRow.move : describeMove(fresh, previous[index], state);
+  const { keptOpenMessage } = state;
+  const isExplained = keptOpenMessage?.id === activeId && keptOpenMessage.move.kind !== "other";
+  const move = isExplained ? keptOpenMessage.move : describeMove(openRow, previous[index], state);
   // If it is older than all loaded rows, it hasn't left the list but is further down.
-  const isBelow = move.kind === "other" && fresh.date < (rows.at(-1)?.date ?? "");
+  const isBelow = move.kind === "other" && openRow.date < (rows.at(-1)?.date ?? "");
   const place = isBelow ? rows.length : Math.max(0, index);
-  return { messages: rows.toSpliced(place, 0, fresh), keptRow: { id: activeId, move } };
+  return { messages: rows.toSpliced(place, 0, openRow), keptOpenMessage: { id: activeId, move } };
 }
 
 export function openMessageActions(set: SetStore, get: GetStore): OpenMessageActions {
   return {
     setActive(id) {
-      const { activeId, keptRow } = get();
+      const { activeId, keptOpenMessage } = get();
       const changed = id !== activeId;
-      if (changed && keptRow && keptRow.id !== id) get().releaseKept();
+      if (changed && keptOpenMessage && keptOpenMessage.id !== id) get().releaseKept();
       set({ activeId: id, selectedIds: [], scopeAll: null, ...(id === null ? {} : { anchorId: id }) });
     },
 
     releaseKept() {
-      const { keptRow, messages } = get();
-      if (!keptRow) return;
-      const row = messages.find((message) => message.id === keptRow.id);
-      set({ keptRow: null, messages: messages.filter((message) => message !== row) });
-      if (row) noteKeptMove(row, keptRow.move, set, get);
+      const { keptOpenMessage, messages } = get();
+      if (!keptOpenMessage) return;
+      const row = messages.find((message) => message.id === keptOpenMessage.id);
+      set({ keptOpenMessage: null, messages: messages.filter((message) => message !== row) });
+      if (row) noteKeptMove(row, keptOpenMessage.move, set, get);
     },
   };
 }

@@ -8,7 +8,10 @@ import { spansFolders } from "./views";
 /** Optimistic changes to the list, shown before the core has made them. */
 
 /** The message to show after rows leave the list. It changes only if the open message is among them. */
-function nextOpen({ messages, activeId }: ReturnType<GetStore>, leaving: ReadonlySet<string>): string | null {
+function nextOpenId(
+  { messages, activeId }: ReturnType<GetStore>,
+  leaving: ReadonlySet<string>,
+): string | null {
   if (activeId === null) return null;
   const stays = (row: MessageSummary) => !leaving.has(row.id);
   const at = messages.findIndex((row) => row.id === activeId);
@@ -17,7 +20,7 @@ function nextOpen({ messages, activeId }: ReturnType<GetStore>, leaving: Readonl
   return next?.id ?? null;
 }
 
-interface Filing {
+interface RemoveOptions {
   /** The mail goes to another folder, but not to Trash or Spam. */
   isFiled?: boolean;
 }
@@ -29,16 +32,20 @@ export function optimisticChanges(set: SetStore, get: GetStore) {
   }
 
   /** Removes rows from the list; `activeId` is the message to have open afterwards. */
-  function removeRows(ids: readonly string[], activeId: string | null, { isFiled = false }: Filing): void {
+  function removeRows(
+    ids: readonly string[],
+    activeId: string | null,
+    { isFiled = false }: RemoveOptions,
+  ): void {
     const leaving = new Set(ids);
-    const { messages, keptRow, view } = get();
+    const { messages, keptOpenMessage, view } = get();
     const stay = isFiled && spansFolders(view);
     set({
       messages: stay ? messages : messages.filter((row) => !leaving.has(row.id)),
       activeId,
       selectedIds: [],
       scopeAll: null,
-      ...(keptRow && leaving.has(keptRow.id) ? { keptRow: null } : {}),
+      ...(keptOpenMessage && leaving.has(keptOpenMessage.id) ? { keptOpenMessage: null } : {}),
     });
     if (!stay) markRemoved(ids);
   }
@@ -46,12 +53,12 @@ export function optimisticChanges(set: SetStore, get: GetStore) {
   return {
     changeRows,
     /** Leaves the pane empty if the open message is removed. */
-    removeAndClose(ids: readonly string[], filing: Filing = {}): void {
+    removeAndClose(ids: readonly string[], options: RemoveOptions = {}): void {
       const { activeId } = get();
-      removeRows(ids, activeId !== null && ids.includes(activeId) ? null : activeId, filing);
+      removeRows(ids, activeId !== null && ids.includes(activeId) ? null : activeId, options);
     },
-    removeAndOpenNext: (ids: readonly string[], filing: Filing = {}) =>
-      removeRows(ids, nextOpen(get(), new Set(ids)), filing),
+    removeAndOpenNext: (ids: readonly string[], options: RemoveOptions = {}) =>
+      removeRows(ids, nextOpenId(get(), new Set(ids)), options),
 
     setFlags(ids: readonly string[], patch: MessageFlagPatch): void {
       changeRows(ids, (row) => ({ ...row, flags: { ...row.flags, ...patch } }));

@@ -1,4 +1,4 @@
-import { reuseUnchanged } from "./rows";
+import { reuseUnchangedItems } from "./rows";
 import { UNIFIED_INBOX } from "./state";
 import type { GetStore, SetStore } from "./store";
 import { findFolder } from "./views";
@@ -30,12 +30,12 @@ export function refreshActions(set: SetStore, get: GetStore): RefreshActions {
     async refreshAccounts() {
       const accounts = await mail.accounts.list();
       const isThere = (accountId: string) => accounts.some(({ id }) => id === accountId);
-      const hasLost = get().accounts.some(({ id }) => !isThere(id));
+      const hasLostAccount = get().accounts.some(({ id }) => !isThere(id));
       set(({ folders }) => ({
         accounts,
         folders: Object.fromEntries(Object.entries(folders).filter(([id]) => isThere(id))),
       }));
-      if (hasLost) reloadWithoutDeletedFolders();
+      if (hasLostAccount) reloadWithoutDeletedFolders();
       for (const { id } of accounts) {
         if (!get().folders[id]) void get().refreshFolders(id);
       }
@@ -44,14 +44,14 @@ export function refreshActions(set: SetStore, get: GetStore): RefreshActions {
     async refreshFolders(accountId) {
       const list = await mail.folders.list(accountId);
       const ids = new Set(list.map(({ id }) => id));
-      const hasLost = get().folders[accountId]?.some(({ id }) => !ids.has(id));
+      const hasLostFolder = get().folders[accountId]?.some(({ id }) => !ids.has(id));
       set(({ folders }) => ({ folders: { ...folders, [accountId]: list } }));
-      if (hasLost) reloadWithoutDeletedFolders();
+      if (hasLostFolder) reloadWithoutDeletedFolders();
     },
 
     async refreshLabels() {
       const fresh = await mail.labels.list();
-      set(({ labels }) => ({ labels: reuseUnchanged(labels, fresh) }));
+      set(({ labels }) => ({ labels: reuseUnchangedItems(labels, fresh) }));
     },
 
     async refreshKnown() {

@@ -2,7 +2,7 @@
  * Returns the fresh rows, reusing the old object for each unchanged row and the old array if nothing changed,
  * so that only changed rows re-render.
  */
-export function reuseUnchanged<Row extends { id: string }>(shown: Row[], fresh: Row[]): Row[] {
+export function reuseUnchangedItems<Row extends { id: string }>(shown: Row[], fresh: Row[]): Row[] {
   const before = new Map(shown.map((row) => [row.id, row]));
   const rows = fresh.map((row) => {
     const known = before.get(row.id);

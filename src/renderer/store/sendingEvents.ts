@@ -22,8 +22,8 @@ export function subscribeToSending(get: GetStore): void {
     showToast(t("toast.waiting"));
   };
   const showToast = (text: string) => get().showToast(text);
-  const named = (subject: string) => subject || t("common.noSubject");
-  const openDraft = (draftId: string) => ({
+  const subjectOrNone = (subject: string) => subject || t("common.noSubject");
+  const openDraftAction = (draftId: string) => ({
     label: t("size.openDraft"),
     run: () => void get().reopenDraft(draftId),
   });
@@ -47,17 +47,17 @@ export function subscribeToSending(get: GetStore): void {
   mail.on("send:rejected", ({ draftId, subject, error }) => {
     const text =
       error.kind === "rejected"
-        ? t("send.rejectedBack", { subject: named(subject), who: error.recipients?.join(", ") ?? "" })
-        : t("size.backToDrafts", { subject: named(subject) });
-    get().showToast(text, openDraft(draftId));
+        ? t("send.rejectedBack", { subject: subjectOrNone(subject), who: error.recipients?.join(", ") ?? "" })
+        : t("size.backToDrafts", { subject: subjectOrNone(subject) });
+    get().showToast(text, openDraftAction(draftId));
   });
   mail.on("send:partial", ({ subject, rejected }) => {
-    showToast(t("send.partial", { subject: named(subject), who: rejected.join(", ") }));
+    showToast(t("send.partial", { subject: subjectOrNone(subject), who: rejected.join(", ") }));
     void get().loadTracked();
   });
   mail.on("send:failed", ({ draftId, subject, error: message, ...code }) => {
     const error = explainError({ message, ...code });
-    const text = t("send.failed", { subject: named(subject), error });
-    get().showToast(text, openDraft(draftId), "send-failed");
+    const text = t("send.failed", { subject: subjectOrNone(subject), error });
+    get().showToast(text, openDraftAction(draftId), "send-failed");
   });
 }

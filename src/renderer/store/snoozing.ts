@@ -16,15 +16,15 @@ export interface SnoozeActions {
 export function showWokenNotice(messages: readonly MessageSummary[], inboxText: string, get: GetStore): void {
   const { folders, showToast, setView } = get();
   const places = messages.map(({ folderId }) => findFolder(folders, folderId));
-  const elsewhere = places.find((folder) => folder && folder.role !== "inbox");
-  if (!elsewhere) {
+  const otherFolder = places.find((folder) => folder && folder.role !== "inbox");
+  if (!otherFolder) {
     showToast(inboxText);
     return;
   }
-  const { accountId, id: folderId } = elsewhere;
+  const { accountId, id: folderId } = otherFolder;
   const n = messages.length;
   showToast(n === 1 ? t("notify.snoozeBack") : t("toast.snoozedBack", { n }), {
-    label: t("moved.openFolder", { folder: folderLabel(elsewhere) }),
+    label: t("moved.openFolder", { folder: folderLabel(otherFolder) }),
     run: () => setView({ kind: "folder", accountId, folderId }),
   });
 }

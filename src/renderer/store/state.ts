@@ -48,7 +48,7 @@ export type KeptMove =
   | { kind: "folder"; folderId: string; from: string }
   | { kind: "other" };
 
-interface KeptRow {
+interface KeptOpenMessage {
   id: string;
   move: KeptMove;
 }
@@ -120,7 +120,7 @@ export interface ViewState {
   /** How an account's Trash and Spam are cleaned up, by account id. */
   autoDelete: Record<string, "server" | "on" | "off">;
   /** The open message, still listed although it has left the view. */
-  keptRow: KeptRow | null;
+  keptOpenMessage: KeptOpenMessage | null;
   /** A tab that is highlighted briefly because `n` messages moved into it. */
   flashTab: { tab: InboxTab; n: number } | null;
   olderMailState: "idle" | "loading" | "done" | "error";
@@ -172,7 +172,7 @@ export function initialState(): ViewState {
     bulkJob: null,
     foreverFor: null,
     autoDelete: {},
-    keptRow: null,
+    keptOpenMessage: null,
     flashTab: null,
     olderMailState: "idle",
     sorting: null,

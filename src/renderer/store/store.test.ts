@@ -405,7 +405,7 @@ test("an open message that is older than the loaded rows is listed below them", 
   useStore.setState({
     messages: [deep],
     activeId: deep.id,
-    keptRow: { id: deep.id, move: { kind: "other" } },
+    keptOpenMessage: { id: deep.id, move: { kind: "other" } },
   });
   await store().loadMessages();
   expect(ids()).toEqual([...all.slice(0, 100), deep].map(({ id }) => id));
@@ -424,7 +424,7 @@ test("new mail never pushes the open message out of the list", async () => {
   all = [...aged(130, 2026), ...all];
   await store().loadMessages();
   expect(ids().slice(ids().indexOf(open.id))[1]).toBe(next.id);
-  expect(store().keptRow).toBeNull();
+  expect(store().keptOpenMessage).toBeNull();
 });
 
 test("snoozing the loaded rows clears the selection of the whole view", async () => {

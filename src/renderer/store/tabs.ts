@@ -1,5 +1,5 @@
 import type { MessageKey } from "../../common/i18n/english";
-import { listedTab } from "../../common/inboxTabs";
+import { tabOfCategory } from "../../common/inboxTabs";
 import type { Folder } from "../../common/records/accounts";
 import {
   type CategoryCounts,
@@ -44,7 +44,7 @@ export function categoriesForTab(tab: InboxTab, settings: Settings): InboxCatego
 
 /** The tab that mail of a category shows in. */
 export function tabOf(category: InboxCategory | null | undefined, settings: Settings): InboxCategory {
-  return settings ? listedTab(category, settings.inbox) : "primary";
+  return settings ? tabOfCategory(category, settings.inbox) : "primary";
 }
 
 /** The inbox whose tabs the view shows; {} means the inboxes of all accounts. Null where tabs don't apply. */
@@ -100,16 +100,16 @@ export function sortSummary(
   translate: Translate = english,
   tag = "en-US",
 ): string {
-  const write = (n: number) => n.toLocaleString(tag);
+  const formatCount = (n: number) => n.toLocaleString(tag);
   const counts = new Map<InboxCategory, number>();
   for (const category of INBOX_CATEGORIES) {
     const tab = tabOf(category, settings);
     counts.set(tab, (counts.get(tab) ?? 0) + (summary.counts[category] ?? 0));
   }
   const parts = INBOX_CATEGORIES.filter((tab) => (counts.get(tab) ?? 0) > 0).map((tab) =>
-    translate("sorting.summaryPart", { n: write(counts.get(tab)!), tab: translate(tabKey(tab)) }),
+    translate("sorting.summaryPart", { n: formatCount(counts.get(tab)!), tab: translate(tabKey(tab)) }),
   );
-  const n = write(summary.total);
+  const n = formatCount(summary.total);
   return settings?.inbox.tabs && parts.length > 0
     ? translate("sorting.summary", { n, parts: parts.join(", ") })
     : translate("sorting.summaryPlain", { n });

@@ -23,13 +23,13 @@ export function useFetchPreviews(rows: MessageSummary[]): void {
     if (!ids) return;
     const timer = setTimeout(() => {
       queue = [...ids.split(" "), ...queue].slice(0, WAITING_MAX);
-      void fetchWanted();
+      void fetchQueued();
     }, REST_MS);
     return () => clearTimeout(timer);
   }, [ids]);
 }
 
-async function fetchWanted(): Promise<void> {
+async function fetchQueued(): Promise<void> {
   if (fetching) return;
   fetching = true;
   let failed: string[] = [];

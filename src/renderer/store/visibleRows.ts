@@ -1,7 +1,7 @@
 import type { MessageSummary } from "../../common/records/messages";
 import { listAfter, listQuery, PAGE_SIZE } from "./listRequests";
 import { withChangesSince } from "./recentChanges";
-import { reuseUnchanged } from "./rows";
+import { reuseUnchangedItems } from "./rows";
 import type { GetStore, SetStore } from "./store";
 import { shownCategories } from "./tabs";
 
@@ -33,6 +33,6 @@ export async function refreshVisibleRows(
   const others = (part: MessageSummary[]) => part.filter((row) => !listed.has(row.id));
   const rows = [...others(messages.slice(0, start)), ...fresh, ...others(messages.slice(last + 1))];
   if (activeId === null || rows.some((row) => row.id === activeId)) {
-    set({ messages: reuseUnchanged(messages, rows) });
+    set({ messages: reuseUnchangedItems(messages, rows) });
   }
 }

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from "react";
 
-const current = () => document.documentElement.dataset.theme ?? "light";
+const currentName = () => document.documentElement.dataset.theme ?? "light";
 
 function onChange(callback: () => void): () => void {
   const observer = new MutationObserver(callback);
@@ -20,6 +20,6 @@ const toPalette = (name: string): Palette => ({
 });
 
 /** The page's current colours, however they were chosen. Components use `usePalette`. */
-export const currentPalette = (): Palette => toPalette(current());
+export const currentPalette = (): Palette => toPalette(currentName());
 
-export const usePalette = (): Palette => toPalette(useSyncExternalStore(onChange, current));
+export const usePalette = (): Palette => toPalette(useSyncExternalStore(onChange, currentName));

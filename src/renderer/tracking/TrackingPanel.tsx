@@ -44,7 +44,7 @@ export function TrackingPanel() {
   const t = useT();
   const accounts = useStore((state) => state.accounts);
   const [filter, setFilter] = useState("all");
-  const [open, setOpen] = useState<string | null>(null);
+  const [openId, setOpenId] = useState<string | null>(null);
   const { items, refresh } = useTrackedMessages(filter);
   const isReady = useTrackingReady();
   return (
@@ -86,8 +86,8 @@ export function TrackingPanel() {
               <TrackedRow
                 key={tracked.id}
                 tracked={tracked}
-                open={tracked.id === open}
-                onToggle={() => setOpen(tracked.id === open ? null : tracked.id)}
+                open={tracked.id === openId}
+                onToggle={() => setOpenId(tracked.id === openId ? null : tracked.id)}
               />
             ))}
           </ul>

@@ -4,7 +4,7 @@ import type { TrackedMessage } from "../../common/records/tracking";
 import { useT } from "../i18n/useT";
 import { HelpLink } from "../ui/HelpLink";
 import { STOP_BUBBLING } from "../ui/stopBubbling";
-import { type Placement, placePanel } from "./placement";
+import { type PanelPosition, placePanel } from "./placement";
 import type { NamesByAddress } from "./summaries";
 import { TrackingTimelineView } from "./TrackingTimelineView";
 
@@ -12,7 +12,7 @@ interface TrackingPopoverProps {
   anchor: HTMLElement;
   tracked: TrackedMessage;
   names?: NamesByAddress;
-  focusToken?: string;
+  firstRecipientToken?: string;
   pinned: boolean;
   close: (refocus?: boolean) => void;
   onPointerIn: () => void;
@@ -24,7 +24,7 @@ export function TrackingPopover({
   anchor,
   tracked,
   names,
-  focusToken,
+  firstRecipientToken,
   pinned,
   close,
   onPointerIn,
@@ -33,19 +33,19 @@ export function TrackingPopover({
 }: TrackingPopoverProps) {
   const t = useT();
   const panel = useRef<HTMLDivElement>(null);
-  const [place, setPlace] = useState<Placement>();
+  const [place, setPlace] = useState<PanelPosition>();
   useDismissal(panel, { anchor, pinned, close });
 
   useLayoutEffect(() => {
-    const put = () => {
+    const updatePlace = () => {
       const element = panel.current!;
       const size = { width: element.offsetWidth, height: element.scrollHeight };
       const view = { width: window.innerWidth, height: window.innerHeight };
       setPlace(placePanel(anchor.getBoundingClientRect(), size, view));
     };
-    put();
-    window.addEventListener("resize", put);
-    return () => window.removeEventListener("resize", put);
+    updatePlace();
+    window.addEventListener("resize", updatePlace);
+    return () => window.removeEventListener("resize", updatePlace);
   }, [anchor]);
 
   useEffect(() => {
@@ -70,7 +70,7 @@ export function TrackingPopover({
       onPointerEnter={onPointerIn}
       onPointerLeave={onPointerOut}
     >
-      <TrackingTimelineView tracked={tracked} names={names} focusToken={focusToken} />
+      <TrackingTimelineView tracked={tracked} names={names} firstRecipientToken={firstRecipientToken} />
       <div className="mt-2 border-t border-line pt-2">
         <HelpLink slug="read-tracking" />
       </div>
@@ -88,8 +88,8 @@ function useDismissal(
   latest.current = { close, pinned };
 
   useEffect(() => {
-    const ended = new AbortController();
-    const { signal } = ended;
+    const controller = new AbortController();
+    const { signal } = controller;
     const inPanel = (target: EventTarget | null) =>
       target instanceof Node && !!panel.current?.contains(target);
     const outside = (target: EventTarget | null) =>
@@ -114,6 +114,6 @@ function useDismissal(
     window.addEventListener("mousedown", onPress, { capture: true, signal });
     window.addEventListener("scroll", onScroll, { capture: true, signal });
     document.addEventListener("focusin", onFocus, { signal });
-    return () => ended.abort();
+    return () => controller.abort();
   }, [panel, anchor]);
 }

@@ -7,10 +7,10 @@ import { type NamesByAddress, TIME_FORMATTERS, tickSummary, tickTitle } from "./
 import { Tick } from "./Tick";
 import {
   collapse,
-  ENTRIES_MAX,
+  ENTRIES_SHOWN,
   hiddenCount,
   messageTimeline,
-  RECIPIENTS_MAX,
+  RECIPIENTS_SHOWN,
   type RecipientTimeline,
   sentEntry,
   shortLink,
@@ -24,11 +24,11 @@ const MORE = "cursor-pointer text-accent hover:underline";
 export function TrackingTimelineView({
   tracked,
   names,
-  focusToken,
+  firstRecipientToken,
 }: {
   tracked: TrackedMessage;
   names?: NamesByAddress;
-  focusToken?: string;
+  firstRecipientToken?: string;
 }) {
   const t = useT();
   useDailyRerender();
@@ -38,12 +38,12 @@ export function TrackingTimelineView({
   const summary = tickSummary(tracked);
   const timelines = messageTimeline(tracked, names);
   const ordered = [
-    ...timelines.filter((timeline) => timeline.token === focusToken),
-    ...timelines.filter((timeline) => timeline.token !== focusToken),
+    ...timelines.filter((timeline) => timeline.token === firstRecipientToken),
+    ...timelines.filter((timeline) => timeline.token !== firstRecipientToken),
   ];
-  const { shown, more } = collapse(ordered, RECIPIENTS_MAX, showsEverybody);
+  const { shown, more } = collapse(ordered, RECIPIENTS_SHOWN, showsEverybody);
   const several = ordered.length > 1;
-  const hidden = hiddenCount(ordered);
+  const automaticCount = hiddenCount(ordered);
   return (
     <div>
       <div className="flex items-start gap-2 pb-2">
@@ -69,9 +69,11 @@ export function TrackingTimelineView({
       <ol className={several ? "mt-2 border-t border-line pt-2" : ""}>
         <EntryRow entry={sentEntry(tracked)} />
       </ol>
-      {hidden > 0 && (
+      {automaticCount > 0 && (
         <div className="mt-2 flex items-baseline justify-between gap-2 text-xs text-muted">
-          <span>{hidden === 1 ? t("opens.hiddenOne") : t("opens.hiddenMany", { n: hidden })}</span>
+          <span>
+            {automaticCount === 1 ? t("opens.hiddenOne") : t("opens.hiddenMany", { n: automaticCount })}
+          </span>
           <button
             type="button"
             aria-pressed={showsAutomatic}
@@ -101,8 +103,8 @@ function RecipientSection({
   withHeader: boolean;
 }) {
   const t = useT();
-  const [all, setAll] = useState(false);
-  const { shown, more } = collapse(visibleEntries(timeline, showsAutomatic), ENTRIES_MAX, all);
+  const [showsAll, setShowsAll] = useState(false);
+  const { shown, more } = collapse(visibleEntries(timeline, showsAutomatic), ENTRIES_SHOWN, showsAll);
   return (
     <section className={withHeader ? "pt-1.5" : ""}>
       {withHeader && (
@@ -119,7 +121,7 @@ function RecipientSection({
         ))}
       </ol>
       {more > 0 && (
-        <button type="button" className={`${MORE} py-0.5`} onClick={() => setAll(true)}>
+        <button type="button" className={`${MORE} py-0.5`} onClick={() => setShowsAll(true)}>
           {t("opens.showMore", { n: more })}
         </button>
       )}

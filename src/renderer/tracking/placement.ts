@@ -3,7 +3,7 @@ const EDGE = 8;
 const PREFERRED_ROOM = 260;
 const MIN_MAX_HEIGHT = 160;
 
-export interface Placement {
+export interface PanelPosition {
   left: number;
   top: number;
   maxHeight: number;
@@ -19,7 +19,7 @@ export function placePanel(
   anchor: Pick<DOMRect, "left" | "top" | "bottom">,
   panel: Size,
   view: Size,
-): Placement {
+): PanelPosition {
   const below = view.height - anchor.bottom - GAP - EDGE;
   const above = anchor.top - GAP - EDGE;
   const down = below >= Math.min(panel.height, PREFERRED_ROOM) || below >= above;

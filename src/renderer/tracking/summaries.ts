@@ -35,7 +35,7 @@ export const TICK_COLOR: Record<ReadStatus, string> = {
 interface RecipientStats {
   opens: number;
   clicks: number;
-  receipt: boolean;
+  hasReceipt: boolean;
   /** Hits from mail scanners, which no other figure includes. */
   automated: number;
   firstAt?: string;
@@ -79,7 +79,7 @@ export function recipientStats({ events }: Pick<TrackedRecipient, "events">): Re
   return {
     opens: count("pixel"),
     clicks: count("click"),
-    receipt: count("mdn") > 0,
+    hasReceipt: count("mdn") > 0,
     automated: events.length - humanEvents.length,
     firstAt: times[0],
     lastAt: times.at(-1),
@@ -117,11 +117,11 @@ export function recipientName(email: string, names?: NamesByAddress): string {
 }
 
 export function recipientWords(recipient: TrackedRecipient, t: Translate, time: TimeFormatters): string {
-  const { opens, clicks, receipt, automated, lastAt } = recipientStats(recipient);
+  const { opens, clicks, hasReceipt, automated, lastAt } = recipientStats(recipient);
   const parts = [statusWord(recipient.status, t)];
   if (opens > 0) parts.push(opens === 1 ? t("tick.openedOnce") : t("tick.openedX", { n: opens }));
   if (clicks > 0) parts.push(clicks === 1 ? t("tick.clickedOne") : t("tick.clickedMany", { n: clicks }));
-  if (receipt) parts.push(t("tracking.receiptReceived"));
+  if (hasReceipt) parts.push(t("tracking.receiptReceived"));
   if (automated > 0) parts.push(t("tracking.automatedHits", { n: automated }));
   if (lastAt) parts.push(t("tick.last", { when: time.relative(lastAt) }));
   return parts.join(SEPARATOR);

@@ -7,9 +7,9 @@ import {
 } from "../../common/records/tracking";
 import { type NamesByAddress, recipientName, recipientStats } from "./summaries";
 
-export const ENTRIES_MAX = 20;
+export const ENTRIES_SHOWN = 20;
 
-export const RECIPIENTS_MAX = 3;
+export const RECIPIENTS_SHOWN = 3;
 
 export interface TimelineEntry {
   id: string;

@@ -6,7 +6,7 @@ import { Dialog } from "./Dialog";
 interface ConfirmDialogProps {
   title: ReactNode;
   /** The label of the confirm button. */
-  action: string;
+  confirmLabel: string;
   onConfirm: () => void;
   onClose: () => void;
   /** The action loses nothing, so the button isn't styled as a warning. */
@@ -14,13 +14,20 @@ interface ConfirmDialogProps {
   children?: ReactNode;
 }
 
-export function ConfirmDialog({ title, action, onConfirm, onClose, harmless, children }: ConfirmDialogProps) {
+export function ConfirmDialog({
+  title,
+  confirmLabel,
+  onConfirm,
+  onClose,
+  harmless,
+  children,
+}: ConfirmDialogProps) {
   const t = useT();
   return (
     <Dialog
       title={title}
       level="dialog"
-      readOut
+      announcesContent
       onClose={onClose}
       footer={
         <>
@@ -33,7 +40,7 @@ export function ConfirmDialog({ title, action, onConfirm, onClose, harmless, chi
               onConfirm();
             }}
           >
-            {action}
+            {confirmLabel}
           </Button>
         </>
       }

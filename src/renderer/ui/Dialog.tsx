@@ -10,7 +10,7 @@ interface DialogProps extends Pick<ModalProps, "onClose" | "level" | "alert" | "
   /** The buttons in the footer, the main one last. */
   footer?: ReactNode;
   /** The content is short and is read out with the title, as in an alert. */
-  readOut?: boolean;
+  announcesContent?: boolean;
   /** Tailwind width class. */
   width?: string;
   children?: ReactNode;
@@ -23,10 +23,17 @@ interface DialogProps extends Pick<ModalProps, "onClose" | "level" | "alert" | "
  *
  * Use `ConfirmDialog` for a plain yes or no.
  */
-export function Dialog({ title, footer, readOut, width = "max-w-md", children, ...modal }: DialogProps) {
+export function Dialog({
+  title,
+  footer,
+  announcesContent,
+  width = "max-w-md",
+  children,
+  ...modal
+}: DialogProps) {
   const t = useT();
   const { onClose, alert } = modal;
-  const isAnnounced = alert || readOut;
+  const isAnnounced = alert || announcesContent;
   const Text = isAnnounced ? ModalText : "div";
   return (
     <Modal

@@ -62,7 +62,7 @@ export function Menu({
   gap = 4,
   children,
 }: MenuProps) {
-  const { panel, panelRef } = useReturnFocus();
+  const { panel, attachPanel } = useReturnFocus();
   const place = useMemo(
     () =>
       anchor instanceof Element
@@ -82,7 +82,7 @@ export function Menu({
     if (target === currentTarget) currentTarget.querySelector("input")?.focus();
   };
   /** A press on the opener is handled by the opener, and one in a nested menu by that menu. */
-  const isOwn = (target: EventTarget | null) =>
+  const belongsToMenu = (target: EventTarget | null) =>
     target instanceof Node &&
     (opener?.contains(target) || isNestedPanel(panel.current!.parentElement!, target));
   // biome-ignore lint/correctness/useExhaustiveDependencies: each view of a menu has its own first item
@@ -96,7 +96,7 @@ export function Menu({
       modal={false}
       highlightItemOnHover={!isTyping}
       onOpenChange={(_open, { reason, event }) => {
-        if (reason !== "outside-press" || !isOwn(event.target)) onClose(reason === "escape-key");
+        if (reason !== "outside-press" || !belongsToMenu(event.target)) onClose(reason === "escape-key");
       }}
     >
       <Base.Portal>
@@ -115,7 +115,7 @@ export function Menu({
           className={layer}
         >
           <Base.Popup
-            ref={panelRef}
+            ref={attachPanel}
             role={role}
             aria-label={label}
             finalFocus={false}

@@ -63,20 +63,20 @@ export function Modal({
   className,
   children,
 }: ModalProps) {
-  const { panel, panelRef } = useReturnFocus();
+  const { panel, attachPanel } = useReturnFocus();
   const isTopmost = useModalStack();
   const layer = level === "dialog" ? "z-50" : "z-40";
 
   const stopRestoringFocus = useRef<() => void>(undefined);
-  const appear = useCallback(
+  const setUpPanel = useCallback(
     (element: HTMLDivElement | null) => {
-      panelRef(element);
+      attachPanel(element);
       stopRestoringFocus.current?.();
       stopRestoringFocus.current = restoreLostFocus(element);
       // Immediately, not a frame later: the user may already be pressing the next key.
       focusFirst(element);
     },
-    [panelRef],
+    [attachPanel],
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: each step has its own first control
   useLayoutEffect(() => {
@@ -114,7 +114,7 @@ export function Modal({
           className={classes("fixed inset-0", layer, position)}
         >
           <Base.Popup
-            ref={appear}
+            ref={setUpPanel}
             initialFocus={false}
             finalFocus={false}
             role={alert ? "alertdialog" : "dialog"}

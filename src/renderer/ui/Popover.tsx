@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { classes } from "./classes";
-import { type Anchor, isNestedPanel, openPanels, type Placement, positionPanel } from "./floating";
+import { type Anchor, isNestedPanel, listOpenPanels, type Placement, positionPanel } from "./floating";
 import { rememberFocus, restoreFocus } from "./focusMemory";
 import { useModalStack } from "./openModals";
 import { STOP_BUBBLING } from "./stopBubbling";
@@ -70,31 +70,31 @@ export function Popover({
     });
     const isInside = (target: EventTarget | null) =>
       target instanceof Node && (element.contains(target) || isNestedPanel(element, target));
-    const press = (event: Event) => {
+    const onPress = (event: Event) => {
       if (!isInside(event.target) && !isAnchor(event.target)) close.current();
     };
-    const scroll = (event: Event) => {
+    const onScroll = (event: Event) => {
       if (!isInside(event.target)) close.current();
     };
-    const key = (event: KeyboardEvent) => {
+    const onKey = (event: KeyboardEvent) => {
       // Tabbing out also closes it: the panel is at the end of the page, not right after its button.
       if (event.key !== "Escape" && !isTabbingOut(event, element)) return;
-      if (openPanels().at(-1) !== element || !isTopmost()) return;
+      if (listOpenPanels().at(-1) !== element || !isTopmost()) return;
       event.preventDefault();
       event.stopImmediatePropagation();
       close.current();
     };
-    const leave = () => close.current();
-    window.addEventListener("pointerdown", press, true);
-    window.addEventListener("scroll", scroll, true);
-    window.addEventListener("keydown", key, true);
-    window.addEventListener("resize", leave);
+    const onResize = () => close.current();
+    window.addEventListener("pointerdown", onPress, true);
+    window.addEventListener("scroll", onScroll, true);
+    window.addEventListener("keydown", onKey, true);
+    window.addEventListener("resize", onResize);
     return () => {
       cancelAnimationFrame(frame);
-      window.removeEventListener("pointerdown", press, true);
-      window.removeEventListener("scroll", scroll, true);
-      window.removeEventListener("keydown", key, true);
-      window.removeEventListener("resize", leave);
+      window.removeEventListener("pointerdown", onPress, true);
+      window.removeEventListener("scroll", onScroll, true);
+      window.removeEventListener("keydown", onKey, true);
+      window.removeEventListener("resize", onResize);
       restoreFocus(element, before);
     };
   }, [anchor, isTopmost]);

@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { positionPanel } from "./floating";
 
-const REST_MS = 450;
+const SHOW_DELAY_MS = 450;
 /** For this long after one tooltip, the next appears almost immediately. */
 const WARM_MS = 600;
 
@@ -34,34 +34,34 @@ export function TooltipLayer() {
       const text = anchor.getAttribute("data-tip");
       if (text && anchor.isConnected) setTip({ anchor, text });
     };
-    const over = (event: Event) => {
+    const showSoon = (event: Event) => {
       const anchor = event.target instanceof Element ? event.target.closest("[data-tip]") : null;
       if (anchor === current) return;
-      const warm = current !== null || Date.now() - hiddenAt < WARM_MS;
+      const isWarm = current !== null || Date.now() - hiddenAt < WARM_MS;
       hide();
       if (!anchor) return;
       current = anchor;
-      timer = setTimeout(() => show(anchor), warm && hiddenAt > 0 ? 80 : REST_MS);
+      timer = setTimeout(() => show(anchor), isWarm && hiddenAt > 0 ? 80 : SHOW_DELAY_MS);
     };
     /** Once an element is used, its tooltip stays hidden until the pointer returns, even if the element changes. */
-    const press = (event: Event) => {
+    const onPress = (event: Event) => {
       hide();
       current = event.target instanceof Element ? event.target.closest("[data-tip]") : null;
     };
-    const focus = (event: Event) => {
-      if (event.target instanceof Element && event.target.matches(":focus-visible")) over(event);
+    const onFocus = (event: Event) => {
+      if (event.target instanceof Element && event.target.matches(":focus-visible")) showSoon(event);
     };
-    document.addEventListener("pointerover", over);
-    document.addEventListener("focusin", focus);
+    document.addEventListener("pointerover", showSoon);
+    document.addEventListener("focusin", onFocus);
     document.addEventListener("focusout", hide);
-    window.addEventListener("pointerdown", press, true);
+    window.addEventListener("pointerdown", onPress, true);
     for (const end of ["keydown", "wheel"]) window.addEventListener(end, hide, true);
     return () => {
       clearTimeout(timer);
-      document.removeEventListener("pointerover", over);
-      document.removeEventListener("focusin", focus);
+      document.removeEventListener("pointerover", showSoon);
+      document.removeEventListener("focusin", onFocus);
       document.removeEventListener("focusout", hide);
-      window.removeEventListener("pointerdown", press, true);
+      window.removeEventListener("pointerdown", onPress, true);
       for (const end of ["keydown", "wheel"]) window.removeEventListener(end, hide, true);
     };
   }, []);

@@ -25,7 +25,7 @@ export function askConfirm(title: string, action: string, { harmless = false } =
   return askInDialog((answer) => (
     <ConfirmDialog
       title={title}
-      action={action}
+      confirmLabel={action}
       harmless={harmless}
       onConfirm={() => answer(true)}
       // The dialog closes before it confirms.

@@ -14,11 +14,11 @@ function anchorBox(anchor: Anchor): DOMRect {
 }
 
 /** The open menus and popovers, the topmost last. */
-export const openPanels = () => [...document.querySelectorAll("[data-floating]")];
+export const listOpenPanels = () => [...document.querySelectorAll("[data-floating]")];
 
 /** A menu that was opened from inside this panel belongs to it. */
 export function isNestedPanel(panel: Element, target: Node): boolean {
-  const open = openPanels();
+  const open = listOpenPanels();
   return open.slice(open.indexOf(panel) + 1).some((nested) => nested.contains(target));
 }
 

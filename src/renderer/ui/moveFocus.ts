@@ -1,6 +1,6 @@
 /** Moves the focus to the next or previous item of a list, wrapping around. Returns false for other keys. */
-export function moveFocus(list: Element, items: string, key: string): boolean {
-  const choices = [...list.querySelectorAll<HTMLElement>(items)];
+export function moveFocus(list: Element, itemSelector: string, key: string): boolean {
+  const choices = [...list.querySelectorAll<HTMLElement>(itemSelector)];
   if (choices.length === 0) return false;
   const at = choices.indexOf(document.activeElement as HTMLElement);
   const target = {

@@ -4,7 +4,7 @@ import { focusedElement, rememberFocus, restoreFocus } from "./focusMemory";
 interface ReturnFocus {
   panel: RefObject<HTMLElement | null>;
   /** Put this on the panel. */
-  panelRef: RefCallback<HTMLElement>;
+  attachPanel: RefCallback<HTMLElement>;
 }
 
 /**
@@ -19,7 +19,7 @@ export function useReturnFocus({ toKeyboard = false } = {}): ReturnFocus {
     return toKeyboard && !focused?.matches(":focus-visible") ? null : focused;
   });
   const panel = useRef<HTMLElement | null>(null);
-  const panelRef = useCallback(
+  const attachPanel = useCallback(
     (element: HTMLElement | null) => {
       panel.current = element;
       if (element) rememberFocus(element, before);
@@ -36,5 +36,5 @@ export function useReturnFocus({ toKeyboard = false } = {}): ReturnFocus {
     },
     [before],
   );
-  return { panel, panelRef };
+  return { panel, attachPanel };
 }

@@ -2,8 +2,8 @@ import { Download, RefreshCw, X } from "lucide-react";
 import { useState } from "react";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
+import { AnnounceOnce } from "../ui/AnnounceOnce";
 import { Button } from "../ui/Button";
-import { CountingText } from "../ui/CountingText";
 import { IconButton } from "../ui/IconButton";
 import { ProgressBar } from "../ui/ProgressBar";
 import { isDownloaded } from "./downloadProgressText";
@@ -15,13 +15,13 @@ import { downloadUpdate, useUpdates } from "./updateStatus";
 export function UpdateNotice() {
   const t = useT();
   const { status, offeredVersion, isPromptOpen } = useUpdates();
-  const inSettings = useStore(
+  const isInSettings = useStore(
     ({ route, settingsSection }) => route === "settings" && settingsSection === "updates",
   );
-  const [dismissed, setDismissed] = useState(readDismissedNotice);
+  const [dismissedNotice, setDismissedNotice] = useState(readDismissedNotice);
   const openSettings = useStore((state) => state.openSettings);
-  const notice = updateNoticeFor(status, dismissed, offeredVersion);
-  if (!notice || isPromptOpen || inSettings) return null;
+  const notice = updateNoticeFor(status, dismissedNotice, offeredVersion);
+  if (!notice || isPromptOpen || isInSettings) return null;
 
   const { kind, version } = notice;
   if (kind === "downloaded") {
@@ -39,8 +39,8 @@ export function UpdateNotice() {
   }
 
   const dismiss = () => {
-    const record = { ...dismissed, available: version };
-    setDismissed(record);
+    const record = { ...dismissedNotice, available: version };
+    setDismissedNotice(record);
     writeDismissedNotice(record);
   };
   const text = {
@@ -61,7 +61,7 @@ export function UpdateNotice() {
       <div className="flex items-start gap-2">
         <Download aria-hidden className="mt-px size-4 shrink-0 text-accent" />
         <span className="min-w-0 flex-1 font-medium">
-          {kind === "downloading" ? <CountingText>{text}</CountingText> : text}
+          {kind === "downloading" ? <AnnounceOnce>{text}</AnnounceOnce> : text}
         </span>
         {kind !== "downloading" && (
           <IconButton

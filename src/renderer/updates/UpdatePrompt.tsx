@@ -19,7 +19,7 @@ export function UpdatePrompt({ prompt }: { prompt: UpdatePromptState }) {
   const note = importantNote(prompt.important ?? null, useLocale());
   const status = useUpdates((updates) => updates.status);
   const { kind, version, important, progress = 0 } = prompt;
-  const later = () => postponeUpdate(version);
+  const postpone = () => postponeUpdate(version);
   useEffect(() => {
     useUpdates.setState({ isPromptOpen: true });
     return () => useUpdates.setState({ isPromptOpen: false });
@@ -48,7 +48,7 @@ export function UpdatePrompt({ prompt }: { prompt: UpdatePromptState }) {
       step={kind}
       level="dialog"
       width="max-w-lg"
-      onClose={later}
+      onClose={postpone}
       title={
         <>
           <span
@@ -69,8 +69,8 @@ export function UpdatePrompt({ prompt }: { prompt: UpdatePromptState }) {
             {t("updatePrompt.whatsNew")}
             <ExternalLink aria-hidden className="size-3.5" />
           </Button>
-          {kind !== "downloading" && <Button onClick={later}>{t("updatePrompt.later")}</Button>}
-          <MainButton prompt={prompt} onClose={later} />
+          {kind !== "downloading" && <Button onClick={postpone}>{t("updatePrompt.later")}</Button>}
+          <MainButton prompt={prompt} onClose={postpone} />
         </>
       }
     >

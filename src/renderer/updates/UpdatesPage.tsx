@@ -6,8 +6,8 @@ import { type Translate, useLocale, useT } from "../i18n/useT";
 import { SettingGroup, SettingSwitch } from "../settings/SettingRow";
 import { useSettings } from "../settings/useSettings";
 import { editSettingsPart } from "../store/edits";
+import { AnnounceOnce } from "../ui/AnnounceOnce";
 import { Button } from "../ui/Button";
-import { CountingText } from "../ui/CountingText";
 import { classes } from "../ui/classes";
 import { downloadProgressText, isDownloaded } from "./downloadProgressText";
 import { requestRestart } from "./restart";
@@ -62,7 +62,7 @@ function UpdatePanel() {
   return (
     <div className="flex flex-wrap items-center gap-x-3 gap-y-2 text-sm">
       <p role="status" className={classes("selectable min-w-0 wrap-anywhere", isMuted && "text-muted")}>
-        {state === "downloading" ? <CountingText>{text}</CountingText> : text}
+        {state === "downloading" ? <AnnounceOnce>{text}</AnnounceOnce> : text}
       </p>
       {note && <p className="order-last w-full">{note}</p>}
       {status.feedUrl && (

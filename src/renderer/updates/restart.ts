@@ -15,9 +15,9 @@ function hasContent({ to, cc, bcc, subject, text, attachments }: Draft): boolean
  */
 export async function requestRestart(): Promise<"restarting" | "not-ready" | "cancelled" | undefined> {
   try {
-    const { toStored } = await import("../compose/toOutgoing");
+    const { toStoredDraft } = await import("../compose/toOutgoing");
     for (const draft of useStore.getState().composers.filter(hasContent)) {
-      await mail.compose.saveDraft(toStored(draft));
+      await mail.compose.saveDraft(toStoredDraft(draft));
     }
     return await install({ sendNow: false });
   } catch (error) {

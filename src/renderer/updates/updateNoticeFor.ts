@@ -13,14 +13,14 @@ type Status = Pick<UpdateStatus, "state" | "version" | "progress" | "auto">;
 
 export function updateNoticeFor(
   status: Status | null,
-  dismissed: DismissedNotice,
+  dismissedNotice: DismissedNotice,
   offeredVersion: string | null,
 ): UpdateNoticeState | null {
   if (!status) return null;
   const version = status.version ?? offeredVersion ?? "";
   switch (status.state) {
     case "available":
-      return dismissed.available === version ? null : { kind: "available", version };
+      return dismissedNotice.available === version ? null : { kind: "available", version };
     case "downloading":
       if (status.auto) return null;
       return {
@@ -31,7 +31,7 @@ export function updateNoticeFor(
     case "downloaded":
       return { kind: "downloaded", version };
     case "error":
-      if (status.auto || !offeredVersion || dismissed.available === offeredVersion) return null;
+      if (status.auto || !offeredVersion || dismissedNotice.available === offeredVersion) return null;
       return { kind: "failed", version: offeredVersion };
     default:
       return null;

@@ -21,27 +21,27 @@ import { oneLine } from "./prompts/mailData";
 const MEETING_MS = 60 * 60 * 1000;
 
 export async function extractActions(ai: AiContext, messageId: string): Promise<ActionItems> {
-  const message = ai.engine.message(messageId);
+  const message = ai.mailEngine.message(messageId);
   requireAiAllowed(ai.store, "actions", message.accountId);
-  await fetchBodies(ai.engine, [message]);
+  await fetchBodies(ai.mailEngine, [message]);
   const { date, subject } = message;
-  const letter = {
+  const promptMessage = {
     from: addressText(message.from),
     date,
     subject,
-    text: unquotedText(ai.engine, message, { askedMessageId: messageId }),
+    text: unquotedText(ai.mailEngine, message, { askedMessageId: messageId }),
   };
   const { text, provider } = await ai.ask({
     feature: "actions",
-    input: { message: letter, today: today() },
+    input: { message: promptMessage, today: today() },
   });
   return { ...parseActions(text), provider };
 }
 
 /** A draft for the user to review and send. Invitees come from the message, never from a model's answer. */
 export function createInvite(ai: AiContext, request: InviteRequest): Draft {
-  const message = ai.engine.message(request.messageId);
-  const account = ai.engine.account(message.accountId);
+  const message = ai.mailEngine.message(request.messageId);
+  const account = ai.mailEngine.account(message.accountId);
   const start = timeOf(request.start);
   if (!start) throw new AiError("invalid", "The meeting has no usable start time.");
   const wantedEnd = request.end ? timeOf(request.end) : null;
@@ -52,7 +52,7 @@ export function createInvite(ai: AiContext, request: InviteRequest): Draft {
   const attendees = peopleIn(message, account);
   const lines = [title, start.toLocaleString(), ...(location ? [location] : [])];
   const text = `${lines.join("\n")}\n\nPlease accept or decline this invitation.`;
-  const draft = newDraft(ai.engine, account.id);
+  const draft = newDraft(ai.mailEngine, account.id);
   const security = ai.store.getBody(message.id)?.security;
   return {
     ...draft,

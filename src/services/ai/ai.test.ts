@@ -400,7 +400,7 @@ describe("the index turns off when its source", () => {
     }
     expect(isOn()).toBe(false);
     expect(program.payloads("ai:indexTurnedOff")).toHaveLength(1);
-    expect(await requests.indexRebuild()).toMatchObject({ running: false, isSentOut: true });
+    expect(await requests.indexRebuild()).toMatchObject({ running: false, sendsMailOut: true });
     prefer({ index });
     prefer({ translateTo: "Thai" });
     expect(isOn()).toBe(true);
@@ -409,7 +409,7 @@ describe("the index turns off when its source", () => {
   test("leaves this computer, but not when it moves to the user's own server here", async () => {
     prefer({ index });
     prefer(byok({ baseUrl: model.url }));
-    expect(await requests.indexStatus()).toMatchObject({ enabled: true, isSentOut: false });
+    expect(await requests.indexStatus()).toMatchObject({ enabled: true, sendsMailOut: false });
     prefer(byok({}));
     expect(isOn()).toBe(false);
   });

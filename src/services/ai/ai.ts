@@ -54,13 +54,13 @@ class Ai implements EngineService {
   }
 
   start(): void {
-    this.ai.currentRouter.gatewayToken.prepare();
+    this.ai.currentRouter.gatewayToken.ensureInBackground();
     this.index.turnOffIfSourceChanged();
-    if (this.index.isOn) this.index.schedule(START_MS);
+    if (this.index.isOn) this.index.scheduleBuild(START_MS);
   }
 
   wake(): void {
-    this.ai.currentRouter.gatewayToken.prepare();
+    this.ai.currentRouter.gatewayToken.ensureInBackground();
   }
 
   async stop(): Promise<void> {
@@ -74,7 +74,7 @@ class Ai implements EngineService {
 
   onNewMail(accountId: string, messages: MessageSummary[]): void {
     this.priority.onNewMail(accountId, messages);
-    if (this.index.isOn) this.index.schedule(NEW_MAIL_MS);
+    if (this.index.isOn) this.index.scheduleBuild(NEW_MAIL_MS);
   }
 
   onAccountRemoved(accountId: string): void {
@@ -90,7 +90,7 @@ class Ai implements EngineService {
     if ((!enabled || mode !== "local") && !this.index.isBuilding) this.local?.engine.stop();
     if (!this.priority.isOn) this.priority.cancelAll();
     if (!this.index.isOn) this.index.stop();
-    this.ai.currentRouter.gatewayToken.prepare();
+    this.ai.currentRouter.gatewayToken.ensureInBackground();
   }
 
   private recordUsage(usage: AiUsageRecord): void {
@@ -114,7 +114,7 @@ class Ai implements EngineService {
       this.index.turnOffIfSourceChanged();
       const hasEmbedder = Boolean(this.local?.embedder());
       if (hasEmbedder && !this.hadEmbedder && this.index.isOn && !this.index.isBuilding) {
-        this.index.schedule(NEW_EMBEDDER_MS);
+        this.index.scheduleBuild(NEW_EMBEDDER_MS);
       }
       this.hadEmbedder = hasEmbedder;
     }, STATUS_UPDATE_MS).unref();
@@ -178,7 +178,7 @@ class Ai implements EngineService {
       detectOllama: async () => this.requireLocal.ollama(true),
       openModelFolder: async () => {
         mkdirSync(this.requireLocal.modelsDir, { recursive: true });
-        const refusal = await ai.engine.deps.desktop.openPath(this.requireLocal.modelsDir);
+        const refusal = await ai.mailEngine.deps.desktop.openPath(this.requireLocal.modelsDir);
         if (refusal) throw new Error(refusal);
       },
     };

@@ -5,26 +5,26 @@ const withdrawnError = () =>
 
 /** A model on this computer does one job at a time, so summaries that the user didn't ask for must give way. */
 export class AutomaticSummaries {
-  private all = new AbortController();
-  private newest = new AbortController();
+  private allController = new AbortController();
+  private newestController = new AbortController();
 
   /** Aborts at the user's next request. */
   get signal(): AbortSignal {
-    return this.all.signal;
+    return this.allController.signal;
   }
 
   /**
    * The signal for summarising the conversation that was just opened. It aborts when another conversation is opened, or
    * when the user asks for anything.
    */
-  replaceNewest(): AbortSignal {
-    this.newest.abort(withdrawnError());
-    this.newest = new AbortController();
-    return AbortSignal.any([this.signal, this.newest.signal]);
+  cancelPrevious(): AbortSignal {
+    this.newestController.abort(withdrawnError());
+    this.newestController = new AbortController();
+    return AbortSignal.any([this.signal, this.newestController.signal]);
   }
 
   cancelAll(): void {
-    this.all.abort(withdrawnError());
-    this.all = new AbortController();
+    this.allController.abort(withdrawnError());
+    this.allController = new AbortController();
   }
 }

@@ -81,7 +81,7 @@ export class CurrentRouter {
         fallbackToNuvelo,
         onUsage: this.onUsage,
       });
-      if (!token) this.gatewayToken.prepare();
+      if (!token) this.gatewayToken.ensureInBackground();
     }
     return this.router;
   }

@@ -34,12 +34,16 @@ export async function followUps(ai: AiContext): Promise<FollowUp[]> {
     const account = accounts.get(tracked.accountId);
     if (!account || hidden.has(tracked.id)) continue;
     if (isTurnOver()) await nextTurn();
-    inputs.push(inputOf(ai, tracked, ownAddresses([account])));
+    inputs.push(toFollowUpInput(ai, tracked, ownAddresses([account])));
   }
   return computeFollowUps(inputs, new Date()).slice(0, FOLLOW_UPS_MAX);
 }
 
-function inputOf({ store }: AiContext, tracked: TrackedMessage, own: ReadonlySet<string>): FollowUpInput {
+function toFollowUpInput(
+  { store }: AiContext,
+  tracked: TrackedMessage,
+  own: ReadonlySet<string>,
+): FollowUpInput {
   const sent = store.findByMessageId(tracked.messageId);
   const thread = sent && store.getThread(sent.threadId);
   const replies = store

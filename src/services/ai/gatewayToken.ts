@@ -36,7 +36,7 @@ export class GatewayToken {
   }
 
   /** Registers ahead of the first request, once the user has chosen where AI runs. */
-  prepare(): void {
+  ensureInBackground(): void {
     if (canAiRunAutomatically(this.context.store.getSettings().ai)) inBackground(() => this.ensure());
   }
 
@@ -77,7 +77,7 @@ export class GatewayToken {
       store.setKv(ISSUER_KEY, url);
       secrets.set(TOKEN_REF, token);
     } else {
-      this.retry = setTimeout(() => this.prepare(), RETRY_MS);
+      this.retry = setTimeout(() => this.ensureInBackground(), RETRY_MS);
       this.retry.unref();
     }
   }

@@ -11,7 +11,7 @@ import { LABEL_BATCH, labelMessages } from "./labelMail";
 
 const BACKFILLED_KEY = "ai.sort.backfilled";
 
-interface Unlabelled {
+interface UnlabelledMail {
   account: Account;
   ids: string[];
 }
@@ -47,7 +47,7 @@ export class InboxSorting {
     return status;
   }
 
-  private async findUnlabelled(): Promise<Unlabelled[]> {
+  private async findUnlabelled(): Promise<UnlabelledMail[]> {
     const found = [];
     for (const account of aiAllowedAccounts(this.ai.store)) {
       found.push({ account, ids: await this.ai.store.ai.unlabelledInbox(account.id) });
@@ -55,7 +55,7 @@ export class InboxSorting {
     return found;
   }
 
-  private async sort(unlabelled: readonly Unlabelled[]): Promise<void> {
+  private async sort(unlabelled: readonly UnlabelledMail[]): Promise<void> {
     try {
       for (const { account, ids } of unlabelled) await this.sortAccount(account, ids);
       if (!this.isStopped) this.ai.store.setKv(BACKFILLED_KEY, true);
@@ -107,5 +107,5 @@ export class InboxSorting {
   }
 }
 
-const countMail = (unlabelled: readonly Unlabelled[]) =>
+const countMail = (unlabelled: readonly UnlabelledMail[]) =>
   unlabelled.reduce((sum, { ids }) => sum + ids.length, 0);

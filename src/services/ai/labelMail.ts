@@ -35,7 +35,9 @@ export async function labelMessages(
   const unlabelled = messages.filter(({ id }) => !store.ai.getLabel(id));
   if (unlabelled.length === 0 || !aiSwitchOn(ai.preferences, "priorityInbox") || ai.isClosed) return 0;
   requireAiAllowed(store, "classify", account.id);
-  const inputs = unlabelled.map((message) => toLabelInput(account, message, previewOf(ai.engine, message)));
+  const inputs = unlabelled.map((message) =>
+    toLabelInput(account, message, previewOf(ai.mailEngine, message)),
+  );
   // Small models do well on one message and badly on twenty.
   const batches = ai.preferences.mode === "local" ? chunk(inputs, 1) : [inputs];
   const labels = [];

@@ -61,8 +61,8 @@ const isModelLocal = ({ mode, local }: AiPreferences): boolean =>
   mode === "local" && (local.engine !== "ollama" || isLoopbackUrl(local.ollamaUrl));
 
 /** An encrypted message is withheld unless the user asked about it, or only the user can see its text. */
-function isWithheld({ store }: EngineContext, id: string, reading: ReadPurpose): boolean {
-  const { askedMessageId, isForLetter, staysLocal = isModelLocal(store.getSettings().ai) } = reading;
+function isWithheld({ store }: EngineContext, id: string, purpose: ReadPurpose): boolean {
+  const { askedMessageId, isForLetter, staysLocal = isModelLocal(store.getSettings().ai) } = purpose;
   return id !== askedMessageId && (isForLetter || !staysLocal) && store.hasArrivedEncrypted(id);
 }
 
@@ -70,8 +70,8 @@ function isWithheld({ store }: EngineContext, id: string, reading: ReadPurpose):
 export const previewOf = (
   context: EngineContext,
   message: MessageSummary,
-  reading: ReadPurpose = {},
-): string => (isWithheld(context, message.id, reading) ? "" : message.snippet);
+  purpose: ReadPurpose = {},
+): string => (isWithheld(context, message.id, purpose) ? "" : message.snippet);
 
 /**
  * The stored text of a message, or its preview until the body is downloaded; empty when the message is
@@ -80,15 +80,15 @@ export const previewOf = (
 export function storedText(
   context: EngineContext,
   message: MessageSummary,
-  reading: ReadPurpose = {},
+  purpose: ReadPurpose = {},
 ): string {
-  if (isWithheld(context, message.id, reading)) return "";
+  if (isWithheld(context, message.id, purpose)) return "";
   const body = context.store.getBody(message.id);
-  return readableText(body && reading.isForLetter ? quotableBody(body, LEFT_OUT) : body) || message.snippet;
+  return readableText(body && purpose.isForLetter ? quotableBody(body, LEFT_OUT) : body) || message.snippet;
 }
 
 /** The text of the message that the user asked about, even if it came encrypted. Downloads a missing body. */
-export async function textOf(context: EngineContext, message: MessageSummary): Promise<string> {
+export async function loadMessageText(context: EngineContext, message: MessageSummary): Promise<string> {
   await fetchBodies(context, [message]);
   return storedText(context, message, { askedMessageId: message.id });
 }
@@ -110,8 +110,8 @@ export const withoutHistory = (text: string): string => text.slice(0, historyInT
 export const unquotedText = (
   context: EngineContext,
   message: MessageSummary,
-  reading: ReadPurpose = {},
-): string => withoutHistory(storedText(context, message, reading)) || previewOf(context, message, reading);
+  purpose: ReadPurpose = {},
+): string => withoutHistory(storedText(context, message, purpose)) || previewOf(context, message, purpose);
 
 /** A draft doesn't count as mail yet, and gets a new id each time it is saved. */
 const isUnsent = ({ store }: EngineContext, message: MessageSummary): boolean =>
@@ -122,7 +122,7 @@ export async function threadFor(
   context: EngineContext,
   threadId: string,
   accountId: string,
-  reading: ReadPurpose,
+  purpose: ReadPurpose,
   limit = THREAD_MESSAGES,
 ): Promise<{ thread: PromptThread; messages: MessageSummary[]; isComplete: boolean }> {
   const { store } = context;
@@ -133,9 +133,9 @@ export async function threadFor(
     .slice(-limit);
   await fetchBodies(context, messages);
   const thread: PromptThread = { subject: info?.subject ?? "", messages: [] };
-  const withheld = messages.filter(({ id }) => isWithheld(context, id, reading));
+  const withheld = messages.filter(({ id }) => isWithheld(context, id, purpose));
   for (const message of messages) {
-    const text = withheld.includes(message) ? LEFT_OUT : storedText(context, message, reading);
+    const text = withheld.includes(message) ? LEFT_OUT : storedText(context, message, purpose);
     thread.messages.push({
       from: addressText(message.from),
       to: message.to.map(addressText).join(", "),

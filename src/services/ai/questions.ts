@@ -49,40 +49,46 @@ export async function askInbox(
   const accounts = index.includedAccounts(accountId);
   const similar = (await index.find(question, accounts, MATCHES, SCORE_MIN)) ?? [];
   const needsKeywords = similar.length === 0 || NON_LATIN_LETTER.test(question);
-  const found = needsKeywords ? mergeMatches(byKeywords(ai, index, question, accountId), similar) : similar;
-  if (!index.isBuilding && index.hasUnindexedMail(accounts)) index.schedule(CATCH_UP_MS);
+  const found = needsKeywords
+    ? mergeMatches(findByKeywords(ai, index, question, accountId), similar)
+    : similar;
+  if (!index.isBuilding && index.hasUnindexedMail(accounts)) index.scheduleBuild(CATCH_UP_MS);
 
   await fetchBodies(
-    ai.engine,
+    ai.mailEngine,
     found.map(({ message }) => message),
   );
-  const read = found.map((mail) => ({
+  const matches = found.map((mail) => ({
     ...mail,
-    text: unquotedText(ai.engine, mail.message, { staysLocal: true }),
+    text: unquotedText(ai.mailEngine, mail.message, { staysLocal: true }),
   }));
   const mailOnly: AskAnswer = {
     answer: "",
-    sources: read.map(({ message }) => message),
+    sources: matches.map(({ message }) => message),
     provider: "local",
     usedEmbeddings: similar.length > 0,
     searchOnly: true,
-    matches: read.map(toMatch),
+    matches: matches.map(toMatch),
   };
   await ai.currentRouter.waitForRegistration();
   // Without a model that can write an answer, the mail itself is the result.
   if (!index.canAnswer()) return mailOnly;
-  if (read.length === 0) return { ...mailOnly, searchOnly: false };
+  if (matches.length === 0) return { ...mailOnly, searchOnly: false };
   try {
-    return { ...mailOnly, ...(await answerFrom(ai, question, read.slice(0, PASSAGES))), searchOnly: false };
+    return {
+      ...mailOnly,
+      ...(await answerFrom(ai, question, matches.slice(0, PASSAGES))),
+      searchOnly: false,
+    };
   } catch (error) {
     if (error instanceof AiError && error.code === "local-no-model") return mailOnly;
     throw error;
   }
 }
 
-type ReadMail = FoundMail & { text: string };
+type MatchWithText = FoundMail & { text: string };
 
-function toMatch({ message, score, text }: ReadMail): AskMatch {
+function toMatch({ message, score, text }: MatchWithText): AskMatch {
   const snippet = oneLine(text.slice(0, 10 * SNIPPET_LENGTH)).slice(0, SNIPPET_LENGTH);
   return { message, score: Math.round(score * 1000) / 1000, snippet };
 }
@@ -93,7 +99,7 @@ async function answerFrom(ai: AiContext, question: string, mail: readonly FoundM
     from: addressText(message.from),
     date: message.date,
     subject: message.subject,
-    excerpt: unquotedText(ai.engine, message).slice(0, PASSAGE_LENGTH),
+    excerpt: unquotedText(ai.mailEngine, message).slice(0, PASSAGE_LENGTH),
   }));
   const input = { question, passages, language: ai.language };
   const { text, provider } = await ai.ask({ feature: "askInbox", input });
@@ -109,7 +115,7 @@ function mergeMatches(hits: FoundMail[], similar: FoundMail[]): FoundMail[] {
     .slice(0, MATCHES);
 }
 
-function byKeywords(ai: AiContext, index: InboxIndex, question: string, accountId?: string): FoundMail[] {
+function findByKeywords(ai: AiContext, index: InboxIndex, question: string, accountId?: string): FoundMail[] {
   const allowed = new Set(aiAllowedAccounts(ai.store, accountId).map(({ id }) => id));
   return ai.store
     .searchAny(questionKeywords(question), { accountId, limit: MATCHES })

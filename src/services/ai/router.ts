@@ -12,7 +12,7 @@ import { gatewayUnavailableError } from "./providers/gatewayErrors";
 const UNHEALTHY_MS = 5 * 60 * 1000;
 
 /** In tokens. With less there is hardly a text left. */
-const WINDOW_TOKENS_MIN = 1000;
+const CONTEXT_TOKENS_MIN = 1000;
 
 export interface RouterOptions {
   /** AI on this computer. */
@@ -32,13 +32,14 @@ export type RouteDescription = Pick<AiStatusView, "provider" | "model" | "reason
 /** Chooses the provider for each request. */
 export class AiRouter {
   /** Asked directly, with a prompt of our own. */
-  private readonly direct: AiProvider | null = null;
+  private readonly directProvider: AiProvider | null = null;
   private readonly buildError: AiError | null = null;
   private unhealthyUntil = 0;
 
   constructor(private readonly options: RouterOptions) {
     try {
-      this.direct = options.local ?? (options.ownKeyConfig ? createProvider(options.ownKeyConfig) : null);
+      this.directProvider =
+        options.local ?? (options.ownKeyConfig ? createProvider(options.ownKeyConfig) : null);
     } catch (error) {
       this.buildError = asAiError(error, "invalid");
     }
@@ -48,17 +49,17 @@ export class AiRouter {
     return this.options.gateway;
   }
 
-  private get healthy(): AiProvider | null {
-    return Date.now() >= this.unhealthyUntil ? this.direct : null;
+  private get healthyProvider(): AiProvider | null {
+    return Date.now() >= this.unhealthyUntil ? this.directProvider : null;
   }
 
   /** The provider that would answer now, or the reason why none would. */
   describe(): RouteDescription {
     const { gateway, fallbackToNuvelo } = this.options;
-    const { healthy, direct, buildError } = this;
-    if (healthy) return { provider: healthy.id, model: healthy.model, reason: null };
-    if (direct && !fallbackToNuvelo) {
-      return { provider: direct.id, model: direct.model, reason: "byok-unhealthy" };
+    const { healthyProvider, directProvider, buildError } = this;
+    if (healthyProvider) return { provider: healthyProvider.id, model: healthyProvider.model, reason: null };
+    if (directProvider && !fallbackToNuvelo) {
+      return { provider: directProvider.id, model: directProvider.model, reason: "byok-unhealthy" };
     }
     const nobody = { provider: null, model: null, reason: buildError?.message ?? "no-provider" };
     if (!gateway || (buildError && !fallbackToNuvelo)) return nobody;
@@ -67,8 +68,8 @@ export class AiRouter {
 
   private choose(): AiProvider | NuveloGateway {
     const { gateway, fallbackToNuvelo } = this.options;
-    if (this.healthy) return this.healthy;
-    if (this.direct && !fallbackToNuvelo) {
+    if (this.healthyProvider) return this.healthyProvider;
+    if (this.directProvider && !fallbackToNuvelo) {
       throw codedAiError(
         "unavailable",
         "byok-unavailable",
@@ -94,10 +95,10 @@ export class AiRouter {
       call.signal?.throwIfAborted();
       const error = asAiError(caught);
       this.recordUsage(call.feature, provider.id, startedAt, { model: provider.model, error });
-      if (provider !== this.direct) throw error;
+      if (provider !== this.directProvider) throw error;
       this.markFailure(error);
       // The user's own provider is skipped for now, so this call goes to the gateway.
-      if (!this.healthy && this.options.gateway && this.options.fallbackToNuvelo && error.retryable) {
+      if (!this.healthyProvider && this.options.gateway && this.options.fallbackToNuvelo && error.retryable) {
         return this.run(call);
       }
       throw error;
@@ -106,7 +107,7 @@ export class AiRouter {
 
   /** Vectors from the user's own service, or null if it can't make any. The gateway is never asked. */
   async embed(texts: string[], purpose?: EmbedPurpose): Promise<AiEmbedding | null> {
-    const provider = this.healthy;
+    const provider = this.healthyProvider;
     if (!provider?.embed || !provider.capabilities().embed) return null;
     const startedAt = Date.now();
     try {
@@ -154,24 +155,25 @@ export class AiRouter {
 
 async function complete(provider: AiProvider, call: AiCall): Promise<AiCompletion> {
   const task = call.task ?? (call.feature === "raw" ? undefined : call.feature);
-  const window = task && (await provider.contextTokens?.(task));
-  return completeWithin(window, provider, { ...call, task });
+  const contextTokens = task && (await provider.contextTokens?.(task));
+  return completeWithin(contextTokens, provider, { ...call, task });
 }
 
 async function completeWithin(
-  window: number | undefined,
+  contextTokens: number | undefined,
   provider: AiProvider,
   call: AiCall,
 ): Promise<AiCompletion> {
-  const { mayBeCutOff, isPartial, ...prompt } = buildPrompt(call, window);
+  const { mayBeCutOff, isPartial, ...prompt } = buildPrompt(call, contextTokens);
   let completion: AiCompletion;
   try {
     const { tier = prompt.tier, task, signal } = call;
     completion = await provider.complete({ ...prompt, tier, task, signal });
   } catch (error) {
     // Text in a language that the model hardly knows takes more tokens than estimated.
-    const canShrink = error instanceof TooLongError && window !== undefined && window > WINDOW_TOKENS_MIN;
-    if (canShrink) return completeWithin(Math.floor(window / 2), provider, call);
+    const canShrink =
+      error instanceof TooLongError && contextTokens !== undefined && contextTokens > CONTEXT_TOKENS_MIN;
+    if (canShrink) return completeWithin(Math.floor(contextTokens / 2), provider, call);
     throw error;
   }
   if (completion.isCutOff && !mayBeCutOff) {

@@ -68,16 +68,19 @@ export async function runSearch(
     .find(spec.terms, index.includedAccounts(accountId), SIMILAR_RESULTS_MAX, SCORE_MIN)
     .catch(() => null);
   const further = (similar ?? []).map(({ message }) => message);
-  return [...exact, ...further.filter((message) => !known.has(message.id) && fits(message, spec))];
+  return [...exact, ...further.filter((message) => !known.has(message.id) && meetsConditions(message, spec))];
 }
 
-const holds = ({ name, email }: EmailAddress, text: string) =>
+const addressContains = ({ name, email }: EmailAddress, text: string) =>
   `${name} ${email}`.toLowerCase().includes(text.toLowerCase());
 
-function fits({ from, to, date, flags, hasAttachments }: MessageSummary, spec: SearchSpec): boolean {
+function meetsConditions(
+  { from, to, date, flags, hasAttachments }: MessageSummary,
+  spec: SearchSpec,
+): boolean {
   return (
-    (!spec.from || (from !== null && holds(from, spec.from))) &&
-    (!spec.to || to.some((address) => holds(address, spec.to!))) &&
+    (!spec.from || (from !== null && addressContains(from, spec.from))) &&
+    (!spec.to || to.some((address) => addressContains(address, spec.to!))) &&
     (!spec.after || date >= spec.after) &&
     (!spec.before || date < spec.before) &&
     (!spec.unread || !flags.seen) &&

@@ -17,9 +17,9 @@ const CLOUD_CACHE_MS = 30_000;
 export function aiStatus(ai: AiContext, index: InboxIndex): AiStatusView {
   const settings = ai.store.getSettings();
   const { enabled, mode, gatewayUrl } = settings.ai;
-  const hasKey = ({ id }: { id: AiKeySettings["provider"] }) => [
+  const keyEntry = ({ id }: { id: AiKeySettings["provider"] }) => [
     id,
-    Boolean(ai.engine.secrets.get(aiKeyRef(id))),
+    Boolean(ai.mailEngine.secrets.get(aiKeyRef(id))),
   ];
   return {
     enabled,
@@ -27,7 +27,7 @@ export function aiStatus(ai: AiContext, index: InboxIndex): AiStatusView {
     ...ai.currentRouter.get().describe(),
     gatewayUrl,
     gatewayRegistered: ai.currentRouter.gatewayToken.get() !== null,
-    keys: Object.fromEntries(PROVIDERS.map(hasKey)),
+    keys: Object.fromEntries(PROVIDERS.map(keyEntry)),
     index: index.status(),
     accounts: Object.fromEntries(
       ai.store.listAccounts().map((account) => [account.id, isAiAllowed(settings, account)]),

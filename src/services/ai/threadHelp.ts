@@ -12,7 +12,7 @@ import { loadQuotedContent } from "../../engine/mail/content";
 import type { AiContext } from "./aiContext";
 import { AiError } from "./aiError";
 import { requireAiAllowed } from "./allowed";
-import { isReadableTextCut, senderTextOf, textOf, threadFor } from "./mailText";
+import { isReadableTextCut, loadMessageText, senderTextOf, threadFor } from "./mailText";
 import { parseSummary } from "./prompts/answers";
 import { sanitizeOutput } from "./prompts/mailData";
 import type { RoutedCompletion } from "./router";
@@ -31,9 +31,9 @@ export async function summarize(
 ): Promise<AiSummary> {
   requireAiAllowed(ai.store, "summary", accountId);
   // Before any download, so that a slow one can't make an older summary pass for the newest.
-  const signal = unasked ? ai.currentRouter.automaticSummaries.replaceNewest() : undefined;
-  const reading = { askedMessageId: unasked ? undefined : messageId };
-  const { thread, messages, isComplete } = await threadFor(ai.engine, threadId, accountId, reading);
+  const signal = unasked ? ai.currentRouter.automaticSummaries.cancelPrevious() : undefined;
+  const purpose = { askedMessageId: unasked ? undefined : messageId };
+  const { thread, messages, isComplete } = await threadFor(ai.mailEngine, threadId, accountId, purpose);
   const newest = messages.at(-1);
   if (!newest) throw new AiError("invalid", "Nothing to summarise.");
   const stored = ai.store.ai.getSummary(threadId, accountId);
@@ -59,16 +59,23 @@ export async function summarize(
 /** Writes the text of a new letter, or of a reply to a message, as the user instructs. */
 export async function draft(ai: AiContext, { accountId, messageId, instruction }: DraftRequest) {
   requireAiAllowed(ai.store, "draft", accountId);
-  const account = ai.engine.account(accountId);
+  const account = ai.mailEngine.account(accountId);
   const answered = messageId ? ai.store.getMessage(messageId) : null;
   // The reply may be sent from a different account than the one that received the mail.
   if (answered) requireAiAllowed(ai.store, "draft", answered.accountId);
-  if (answered) await loadQuotedContent(ai.engine, answered.id);
-  const reading = { askedMessageId: messageId, isForLetter: true };
+  if (answered) await loadQuotedContent(ai.mailEngine, answered.id);
+  const purpose = { askedMessageId: messageId, isForLetter: true };
   const thread =
     answered &&
-    (await threadFor(ai.engine, answered.threadId, answered.accountId, reading, DRAFT_CONTEXT_MESSAGES_MAX))
-      .thread;
+    (
+      await threadFor(
+        ai.mailEngine,
+        answered.threadId,
+        answered.accountId,
+        purpose,
+        DRAFT_CONTEXT_MESSAGES_MAX,
+      )
+    ).thread;
   return textResult(
     await ai.ask({
       feature: "draft",
@@ -104,9 +111,9 @@ export async function translate(
   requireAiAllowed(ai.store, "translate", accountId);
   let original = text;
   if (messageId) {
-    const message = ai.engine.message(messageId);
+    const message = ai.mailEngine.message(messageId);
     requireAiAllowed(ai.store, "translate", message.accountId);
-    original = await textOf(ai.engine, message);
+    original = await loadMessageText(ai.mailEngine, message);
   }
   if (!original.trim()) throw new AiError("invalid", "Nothing to translate.");
   const language = target?.trim() || ai.preferences.translateTo.trim() || ai.language;

@@ -13,7 +13,7 @@ const CHECK_INTERVAL_MS = 60 * 60_000;
 const GAP_MIN_MS = 12 * 60 * 60_000;
 
 const choiceKey = (accountId: string) => `autoDelete:${accountId}`;
-const lastKey = (accountId: string) => `autoDeleteLast:${accountId}`;
+const lastRunKey = (accountId: string) => `autoDeleteLast:${accountId}`;
 const logKey = (accountId: string) => `autoDeleteLog:${accountId}`;
 const LOG_LINES = 30;
 
@@ -60,7 +60,7 @@ export class AutoDeleteService implements EngineService {
     const { store, workers } = this.context;
     if (!workers.has(account.id) || this.running.has(account.id) || this.mode(account) !== "on") return false;
     // The clock may have been wrong at the last run.
-    return Math.abs(Date.now() - store.getKv<number>(lastKey(account.id), 0)) >= GAP_MIN_MS;
+    return Math.abs(Date.now() - store.getKv<number>(lastRunKey(account.id), 0)) >= GAP_MIN_MS;
   }
 
   private async clean({ id }: Account): Promise<void> {
@@ -69,7 +69,7 @@ export class AutoDeleteService implements EngineService {
     this.running.add(id);
     try {
       await new AutoDeleteRun(context, id, (line) => this.log(id, line), ageDays).run();
-      context.store.setKv(lastKey(id), Date.now());
+      context.store.setKv(lastRunKey(id), Date.now());
     } catch (error) {
       this.log(id, `auto-delete ${id}: failed: ${errorText(error)}`);
     } finally {

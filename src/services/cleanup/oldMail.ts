@@ -62,8 +62,8 @@ export function purgeCandidates(
   { days }: FirstSeen,
   old: readonly number[],
   today: number,
-  minimum = AUTO_DELETE_DAYS,
+  daysMin = AUTO_DELETE_DAYS,
 ): number[] {
-  const isDue = (uid: number) => isUid(uid) && today - (days[uid] ?? today) >= minimum;
+  const isDue = (uid: number) => isUid(uid) && today - (days[uid] ?? today) >= daysMin;
   return [...new Set(old.filter(isDue))].sort((a, b) => b - a);
 }

@@ -19,9 +19,10 @@ export function contactSourceFor(
   const isOAuth = authKind === "oauth";
   if (isOAuth && provider === "gmail") return { source: "google", blocked: null };
   if (isOAuth && provider === "microsoft") return { source: "microsoft", blocked: null };
-  const owner = carddavUnsupported(email, imap?.host);
-  if (provider === "gmail" || owner === "google") return { source: "google", blocked: "unsupported-google" };
-  if (provider === "microsoft" || owner === "microsoft") {
+  const unsupportedProvider = carddavUnsupported(email, imap?.host);
+  if (provider === "gmail" || unsupportedProvider === "google")
+    return { source: "google", blocked: "unsupported-google" };
+  if (provider === "microsoft" || unsupportedProvider === "microsoft") {
     return { source: "microsoft", blocked: "unsupported-microsoft" };
   }
   return { source: "carddav", blocked: null };

@@ -159,13 +159,13 @@ describe("when accounts are synced", () => {
     const account = signedIn("gmail");
     answer = () => ({ body: {} });
     online = false;
-    engine.syncDue([account]);
+    engine.syncDueAccounts([account]);
     expect(statuses).toEqual([]);
     online = true;
     db.book.setSync("me", "google", { lastSyncAt: new Date().toISOString(), lastError: "network" });
-    engine.syncDue([account]);
+    engine.syncDueAccounts([account]);
     expect(statuses).toEqual([]);
-    engine.syncDue([account], { afterOutage: true });
+    engine.syncDueAccounts([account], { afterOutage: true });
     expect(statuses).toMatchObject([{ state: "syncing" }]);
     const [first, second] = [engine.sync(account), engine.sync(account)];
     expect(second).toBe(first);

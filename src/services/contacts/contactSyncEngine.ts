@@ -47,7 +47,7 @@ export interface ContactRun {
 
 interface Running {
   cancel: AbortController;
-  ended: Promise<ContactSyncStatus>;
+  result: Promise<ContactSyncStatus>;
 }
 
 /** Downloads the accounts' contacts. It only reads; nothing is changed on any server. */
@@ -62,7 +62,7 @@ export class ContactSyncEngine {
   start(listAccounts: () => Account[], { firstDelayMs = FIRST_DELAY_MS, checkMs = CHECK_MS } = {}): void {
     this.stop();
     this.isStopped = false;
-    const check = () => this.syncDue(listAccounts());
+    const check = () => this.syncDueAccounts(listAccounts());
     this.timers = [setTimeout(check, firstDelayMs), setInterval(check, checkMs)];
     for (const timer of this.timers) timer.unref();
   }
@@ -75,7 +75,7 @@ export class ContactSyncEngine {
   }
 
   /** After an outage, accounts whose server could not be reached are also retried. */
-  syncDue(accounts: readonly Account[], { afterOutage = false } = {}): void {
+  syncDueAccounts(accounts: readonly Account[], { afterOutage = false } = {}): void {
     if (!this.deps.isOnline()) return;
     const due = new Set(this.due(accounts));
     for (const account of accounts) {
@@ -171,12 +171,12 @@ export class ContactSyncEngine {
   /** Starts a sync, or joins the one in progress, and resolves at its end. Never rejects. */
   sync(account: Account): Promise<ContactSyncStatus> {
     const current = this.running.get(account.id);
-    if (current) return current.ended;
+    if (current) return current.result;
     const cancel = new AbortController();
-    const run: Running = { cancel, ended: this.runToEnd(account, cancel.signal) };
+    const run: Running = { cancel, result: this.runToEnd(account, cancel.signal) };
     this.running.set(account.id, run);
     this.deps.onStatus(this.status(account));
-    return run.ended;
+    return run.result;
   }
 
   private async runToEnd(account: Account, signal: AbortSignal): Promise<ContactSyncStatus> {

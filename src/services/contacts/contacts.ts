@@ -43,7 +43,7 @@ export function contactsFeature(context: EngineContext) {
       {
         start: () => sync.start(() => store.listAccounts()),
         stop: () => sync.stop(),
-        wake: () => sync.syncDue(store.listAccounts(), { afterOutage: true }),
+        wake: () => sync.syncDueAccounts(store.listAccounts(), { afterOutage: true }),
         onAccountRemoved: (id) => sync.cancel(id),
       },
     ],
@@ -71,7 +71,7 @@ export function contactsFeature(context: EngineContext) {
         },
         importText,
         async importFile() {
-          const [path] = await deps.desktop.dialogs.openFiles(IMPORT);
+          const [path] = await deps.desktop.dialogs.chooseFiles(IMPORT);
           if (!path) return null;
           if ((await stat(path)).size > IMPORT_BYTES_MAX)
             return { imported: 0, skipped: 0, error: "too-big" };

@@ -35,7 +35,7 @@ export async function syncCardDav({ db, password, fetch }: ContactSyncDeps, run:
   const state = syncRecord.state as CardDavSyncState;
   const { home, books } = (await knownBooks(client, state)) ?? (await client.discover(candidates));
 
-  const marks: Record<string, BookSyncState> = {};
+  const bookStates: Record<string, BookSyncState> = {};
   let missing = 0;
   for (const book of books) {
     const key = hrefKey(book.href);
@@ -50,27 +50,27 @@ export async function syncCardDav({ db, password, fetch }: ContactSyncDeps, run:
       missingHere += batch.missing;
     }
     // The next run asks again for the missing cards.
-    marks[key] = missingHere > 0 ? previous : { syncToken, ctag };
+    bookStates[key] = missingHere > 0 ? previous : { syncToken, ctag };
     missing += missingHere;
   }
   signal.throwIfAborted();
   for (const collection of db.book.collections(account.id, "carddav")) {
-    if (marks[collection]) continue;
+    if (bookStates[collection]) continue;
     await db.book.removeContactsInSteps({ accountId: account.id, source: "carddav", collection });
     signal.throwIfAborted();
   }
-  db.book.setSync(account.id, "carddav", { state: { home, books: marks } });
+  db.book.setSync(account.id, "carddav", { state: { home, books: bookStates } });
   if (missing > 0) throw new ContactsApiError(`CardDAV kept ${missing} cards,`, 500);
 }
 
 /** The books at their last known address; null when they have to be discovered. */
 async function knownBooks(
   client: CardDavClient,
-  { home, books: marks }: CardDavSyncState,
+  { home, books: bookStates }: CardDavSyncState,
 ): Promise<{ home: string; books: AddressBookInfo[] } | null> {
   if (!home) return null;
-  const isItselfBook = marks?.[hrefKey(home)] !== undefined;
-  const withSyncState = Object.values(marks ?? {}).some(({ syncToken }) => !syncToken);
+  const isItselfBook = bookStates?.[hrefKey(home)] !== undefined;
+  const withSyncState = Object.values(bookStates ?? {}).some(({ syncToken }) => !syncToken);
   try {
     const books = await client.listBooks(home, isItselfBook ? "0" : "1", { withSyncState });
     return books.length > 0 ? { home, books } : null;

@@ -1,7 +1,7 @@
 import type { IntroStatus, WhatsNewStatus } from "../../common/records/shell";
 import type { EngineContext } from "../../engine/context";
 import type { Feature } from "../../engine/feature";
-import { joinSeen, validSeen } from "./seenNews";
+import { mergeSeen, validSeen } from "./seenNews";
 
 /** Raising this shows every user the tour again. */
 const INTRO_VERSION = 1;
@@ -18,25 +18,25 @@ export function introductionFeature({ store, deps }: EngineContext) {
   const isIntroOff = isTestDriven && !testOverrides.showIntro;
   const isNewsOff = isTestDriven && !testOverrides.showWhatsNew;
   const hasAccount = () => store.listAccounts().length > 0;
-  const introSeen = () => store.getKv(INTRO_SEEN, 0);
+  const seenIntroVersion = () => store.getKv(INTRO_SEEN, 0);
   const newsSeen = () => validSeen(store.getKv<unknown>(NEWS_SEEN, null));
   const decideOnce = (key: string, value: string) => {
     if (store.getKv<string | null>(key, null) === null) store.setKv(key, value);
   };
 
   // Decided at the first start, while it is still possible to tell whether the program was used before.
-  if (!isIntroOff && introSeen() < INTRO_VERSION) {
+  if (!isIntroOff && seenIntroVersion() < INTRO_VERSION) {
     decideOnce(INTRO_VARIANT, hasAccount() ? "whatsnew" : "welcome");
   }
-  decideOnce(INSTALL, hasAccount() || introSeen() > 0 ? "upgrade" : "fresh");
-  const seenByTest = isTestDriven && validSeen({ version: testOverrides.whatsNewSeen });
-  if (seenByTest) store.setKv(NEWS_SEEN, seenByTest);
+  decideOnce(INSTALL, hasAccount() || seenIntroVersion() > 0 ? "upgrade" : "fresh");
+  const newsSeenInTest = isTestDriven && validSeen({ version: testOverrides.whatsNewSeen });
+  if (newsSeenInTest) store.setKv(NEWS_SEEN, newsSeenInTest);
 
   return {
     requests: {
       intro: {
         status: (): IntroStatus => ({
-          show: !isIntroOff && introSeen() < INTRO_VERSION && hasAccount(),
+          show: !isIntroOff && seenIntroVersion() < INTRO_VERSION && hasAccount(),
           variant: store.getKv<IntroStatus["variant"]>(INTRO_VARIANT, "welcome"),
         }),
         done() {
@@ -51,7 +51,7 @@ export function introductionFeature({ store, deps }: EngineContext) {
         }),
         save(next) {
           const seen = validSeen(next);
-          if (seen && !isNewsOff) store.setKv(NEWS_SEEN, joinSeen(newsSeen(), seen));
+          if (seen && !isNewsOff) store.setKv(NEWS_SEEN, mergeSeen(newsSeen(), seen));
         },
       },
     },

@@ -13,7 +13,7 @@ export function validSeen(value: unknown): WhatsNewSeen | null {
 }
 
 /** The version never goes down, and seen items are forgotten only when there are too many. */
-export function joinSeen(stored: WhatsNewSeen | null, next: WhatsNewSeen): WhatsNewSeen {
+export function mergeSeen(stored: WhatsNewSeen | null, next: WhatsNewSeen): WhatsNewSeen {
   if (!stored) return { ...next, ids: newest(next.ids) };
   const isOlder = compareVersions(next.version, stored.version)! < 0;
   return { version: isOlder ? stored.version : next.version, ids: newest([...stored.ids, ...next.ids]) };

@@ -27,8 +27,8 @@ export async function readComposeFile(
   const size = decrypted?.length ?? info.size;
   if (!range && size > WHOLE_MAX) throw new Refusal("too-big");
 
-  const offset = range ? wholePart(range.offset) : 0;
-  const wanted = range ? Math.min(SLICE_MAX, wholePart(range.length)) : size;
+  const offset = range ? toNonNegativeInteger(range.offset) : 0;
+  const wanted = range ? Math.min(SLICE_MAX, toNonNegativeInteger(range.length)) : size;
   const length = Math.max(0, Math.min(wanted, size - offset));
   if (length === 0) return "";
   const part = decrypted?.subarray(offset, offset + length) ?? (await readPart(file, offset, length));
@@ -45,4 +45,4 @@ async function readPart(path: string, offset: number, length: number): Promise<B
   }
 }
 
-const wholePart = (value: unknown): number => Math.max(0, Math.trunc(Number(value)) || 0);
+const toNonNegativeInteger = (value: unknown): number => Math.max(0, Math.trunc(Number(value)) || 0);

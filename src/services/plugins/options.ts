@@ -1,6 +1,6 @@
 import type { Handlers } from "../../bridge/contract";
 import type { AiBridge } from "../../common/records/pluginAi";
-import type { Letters } from "../../engine/letters/letters";
+import type { LettersFeature } from "../../engine/letters/letters";
 import type { TrustedKeys } from "./trust";
 
 export const DEFAULT_REGISTRY_URL = "https://plugins.nuvelomail.example";
@@ -38,6 +38,6 @@ export interface PluginSettings {
 export interface PluginDependencies {
   messages: Pick<Handlers["messages"], "setFlags" | "archive" | "trash" | "spam" | "move">;
   tracking: Handlers["tracking"];
-  letters: Letters;
+  letters: LettersFeature;
   ai: AiBridge;
 }

@@ -36,7 +36,7 @@ import { KillSwitch } from "./registry/killSwitch";
 import { PluginStatistics } from "./registry/statistics";
 import { PLUGIN_TRUSTED_KEYS, resolveTrustedKeys } from "./trust";
 
-const MINUTE = 60_000;
+const MINUTE_MS = 60_000;
 const BEFORE_SEND_TIMEOUT_MS = 5000;
 
 /** For builds that run plug-ins. */
@@ -55,7 +55,7 @@ export function createPluginHostFactory({
  */
 export class PluginHost implements EngineService {
   /** Runs the plug-ins' hooks on every outgoing letter. */
-  readonly letters: OutgoingLetters;
+  readonly sendHook: OutgoingLetters;
   private readonly statistics: PluginStatistics;
   private readonly installed: InstalledPlugins;
   private readonly failures: PluginFailures;
@@ -69,7 +69,7 @@ export class PluginHost implements EngineService {
   private readonly files: PluginFiles;
   private readonly installer: PluginInstaller;
   private readonly account: PluginAccount;
-  private readonly sync: AccountSync;
+  private readonly accountSync: AccountSync;
   private readonly broker: Broker;
   private timers: NodeJS.Timeout[] = [];
 
@@ -86,7 +86,7 @@ export class PluginHost implements EngineService {
     const identityUrl = withoutTrailingSlashes(settings.identityUrl ?? DEFAULT_IDENTITY_URL);
     const isLocked = () => lock.isLocked();
 
-    const intervalMs = settings.statisticsIntervalMs ?? 30 * MINUTE;
+    const intervalMs = settings.statisticsIntervalMs ?? 30 * MINUTE_MS;
     this.statistics = new PluginStatistics(store, { registryUrl, appVersion: deps.appVersion, intervalMs });
     this.frames = new BackgroundFrames(window, isLocked);
     this.installed = new InstalledPlugins(
@@ -100,9 +100,15 @@ export class PluginHost implements EngineService {
     this.failures = new PluginFailures(this.installed, this.statistics, emit);
     this.hooks = new Hooks(emit, isLocked);
     this.schedules = new Schedules(store, this.installed, this.hooks, this.failures, isLocked);
-    const checkMs = settings.hookTimeoutMs ?? BEFORE_SEND_TIMEOUT_MS;
-    this.letters = new OutgoingLetters(this.installed, this.hooks, this.failures, this.frames, checkMs);
-    dependencies.letters.sending.hook = this.letters;
+    const beforeSendTimeoutMs = settings.hookTimeoutMs ?? BEFORE_SEND_TIMEOUT_MS;
+    this.sendHook = new OutgoingLetters(
+      this.installed,
+      this.hooks,
+      this.failures,
+      this.frames,
+      beforeSendTimeoutMs,
+    );
+    dependencies.letters.sending.hook = this.sendHook;
     this.pages = new PluginPages(this.installed.get, sdk, (id) => this.failures.recordFileFlood(id));
     this.documents = new RegistryDocuments(registryUrl, trust.registryPublicKeyPem);
     this.catalogue = new Catalogue(store, this.documents, appVersion);
@@ -123,7 +129,7 @@ export class PluginHost implements EngineService {
       requireAccount: () => account.requireSignedIn(),
       developerMode: () => store.getSettings().plugins.developerMode === true,
     });
-    this.sync = new AccountSync(store, {
+    this.accountSync = new AccountSync(store, {
       account,
       installed,
       installer: this.installer,
@@ -139,14 +145,14 @@ export class PluginHost implements EngineService {
       failures,
       account,
       onValueChanged: (id, key) => {
-        if (installed.get(id)?.manifest.syncStorage?.includes(key)) this.sync.recordChange(id);
+        if (installed.get(id)?.manifest.syncStorage?.includes(key)) this.accountSync.recordChange(id);
       },
     });
   }
 
   /** The requests of the window. */
   requests(): Omit<Handlers["plugins"], "readComposeFile"> {
-    const { installed, installer, hooks, failures, catalogue, killSwitch, account, sync } = this;
+    const { installed, installer, hooks, failures, catalogue, killSwitch, account, accountSync } = this;
     return {
       list: installed.list,
       inspectPackage: (path) => installer.inspectPackage(path),
@@ -166,7 +172,7 @@ export class PluginHost implements EngineService {
       },
       commands: () => installed.commands(),
       runCommand: (id, command, context) => runCommand({ installed, hooks, failures }, id, command, context),
-      beforeSend: (draft) => this.letters.beforeSend(draft),
+      beforeSend: (draft) => this.sendHook.beforeSend(draft),
       messageOpened: (id) => this.messageOpened(id),
       registryUrl: () => this.documents.registryUrl,
       checkKillSwitch: () => killSwitch.check(),
@@ -176,15 +182,15 @@ export class PluginHost implements EngineService {
       account: () => account.state(),
       accountSignIn: async () => {
         await account.signIn();
-        return sync.sync({ force: true });
+        return accountSync.sync({ force: true });
       },
       accountSignOut: () => {
-        sync.stop();
+        accountSync.stop();
         return account.signOut();
       },
-      accountSync: () => sync.sync(),
-      accountRestore: (consent) => sync.restore(consent),
-      accountDismissRestore: () => sync.dismiss(),
+      accountSync: () => accountSync.sync(),
+      accountRestore: (consent) => accountSync.restore(consent),
+      accountDismissRestore: () => accountSync.dismissOffers(),
     };
   }
 
@@ -201,26 +207,27 @@ export class PluginHost implements EngineService {
     const every = (ms: number, work: () => Promise<unknown>) =>
       this.timers.push(setInterval(() => inBackground(work), ms));
     later(settings.killSwitchFirstMs ?? 10_000, () => this.killSwitch.check());
-    every(settings.killSwitchIntervalMs ?? 60 * MINUTE, () => this.killSwitch.check());
-    every(settings.scheduleTickMs ?? MINUTE, () => this.schedules.runDue());
-    later(settings.syncFirstMs ?? 8000, () => this.sync.sync());
-    every(30 * MINUTE, () => this.sync.sync({ force: true }));
+    every(settings.killSwitchIntervalMs ?? 60 * MINUTE_MS, () => this.killSwitch.check());
+    every(settings.scheduleTickMs ?? MINUTE_MS, () => this.schedules.runDue());
+    later(settings.syncFirstMs ?? 8000, () => this.accountSync.sync());
+    every(30 * MINUTE_MS, () => this.accountSync.sync({ force: true }));
   }
 
   stop(): void {
     for (const timer of this.timers) clearTimeout(timer);
-    this.sync.stop();
+    this.accountSync.stop();
     this.statistics.stop();
     this.hooks.stop();
   }
 
   async onInboxArrivals(_: string, messages: MessageSummary[]): Promise<MessageSummary[]> {
-    const told = this.installed
+    const listeningPlugins = this.installed
       .active()
       .filter((plugin) => plugin.manifest.extensionPoints.onNewMail && canReceiveEvent(plugin, "newMail"));
-    if (told.length > 0 && messages.length > 0) {
-      const seen = messages.map((message) => pluginMessageMeta(this.context.store, message));
-      for (const plugin of told) this.installed.sendEvent(plugin, "newMail", seen, ["background"]);
+    if (listeningPlugins.length > 0 && messages.length > 0) {
+      const payload = messages.map((message) => pluginMessageMeta(this.context.store, message));
+      for (const plugin of listeningPlugins)
+        this.installed.sendEvent(plugin, "newMail", payload, ["background"]);
     }
     return messages;
   }
@@ -255,14 +262,14 @@ export class PluginHost implements EngineService {
   }
 
   private sendWaitingLetters(): void {
-    if (this.letters.isWanted() && this.letters.isReady()) {
+    if (this.sendHook.isWanted() && this.sendHook.isReady()) {
       inBackground(() => this.dependencies.letters.scheduled.tick());
     }
   }
 
   private async answer(pluginId: string, request: unknown, context: FrameContext): Promise<BrokerResult> {
     const plugin = this.installed.get(pluginId);
-    if (this.failures.isMuted(pluginId)) {
+    if (this.failures.isSuspended(pluginId)) {
       const message = "Plugin made the window stop responding";
       return errorAnswer(requestIdOf(request), { code: RPC_ERRORS.PLUGIN_DISABLED, message });
     }
@@ -276,7 +283,7 @@ export class PluginHost implements EngineService {
   private async install(token: string): Promise<PluginRecord> {
     const plugin = await this.installer.install(token);
     this.resetFailures(plugin.id);
-    this.sync.recordChange(plugin.id);
+    this.accountSync.recordChange(plugin.id);
     return plugin;
   }
 
@@ -286,7 +293,7 @@ export class PluginHost implements EngineService {
     this.installed.remove(plugin);
     this.schedules.deleteLastRuns(plugin);
     this.context.secrets.delete(secretsRef(id));
-    this.sync.recordRemoval(plugin);
+    this.accountSync.recordRemoval(plugin);
     await Promise.all([
       this.files.removeOtherVersions(id),
       this.context.deps.desktop.clearPartition(signInPartition(id)),
@@ -297,7 +304,7 @@ export class PluginHost implements EngineService {
     const before = this.installed.get(id);
     if (before?.source === "store" && enabled && !before.enabled) this.account.requireSignedIn();
     const after = this.setEnabled(id, enabled);
-    if (after && before?.enabled !== enabled) this.sync.recordChange(id);
+    if (after && before?.enabled !== enabled) this.accountSync.recordChange(id);
     return after;
   }
 
@@ -314,9 +321,10 @@ export class PluginHost implements EngineService {
   private messageOpened(messageId: string | null): void {
     const { store } = this.context;
     const message = messageId ? store.getMessage(messageId) : null;
-    const seen = message && pluginMessageMeta(store, message);
+    const payload = message && pluginMessageMeta(store, message);
     for (const plugin of this.installed.active()) {
-      if (canReceiveEvent(plugin, "messageOpened")) this.installed.sendEvent(plugin, "messageOpened", seen);
+      if (canReceiveEvent(plugin, "messageOpened"))
+        this.installed.sendEvent(plugin, "messageOpened", payload);
     }
   }
 }

@@ -34,7 +34,7 @@ interface InstallServices {
   catalogue: Catalogue;
   documents: RegistryDocuments;
   killSwitch: KillSwitch;
-  dialogs: Pick<Dialogs, "openFiles" | "openFolder">;
+  dialogs: Pick<Dialogs, "chooseFiles" | "chooseFolder">;
   trust: TrustedKeys;
   appVersion: string;
   /** Throws when the user must sign in first. */
@@ -54,7 +54,7 @@ export class PluginInstaller {
 
   async inspectPackage(filePath?: string): Promise<InstallPreview | null> {
     const filters = [{ name: "Nuvelo Mail plugin", extensions: ["nuveloplugin", "zip"] }];
-    const path = filePath ?? (await this.services.dialogs.openFiles({ filters }))[0];
+    const path = filePath ?? (await this.services.dialogs.chooseFiles({ filters }))[0];
     if (!path) return null;
     if ((await stat(path)).size > PACKAGE_MAX) {
       throw new Refusal("invalid-package", "the file is larger than 50 MB");
@@ -77,7 +77,7 @@ export class PluginInstaller {
   async inspectFolder(folderPath?: string): Promise<InstallPreview | null> {
     const { dialogs, developerMode } = this.services;
     if (!developerMode()) throw new Refusal("developer-mode-off");
-    const chosen = folderPath ?? (await dialogs.openFolder({ title: "Load unpacked plugin folder" }));
+    const chosen = folderPath ?? (await dialogs.chooseFolder({ title: "Load unpacked plugin folder" }));
     if (!chosen) return null;
     const folder = resolve(chosen);
     const files = await readFolder(folder);
@@ -110,8 +110,8 @@ export class PluginInstaller {
       throw new Refusal("invalid-package", `the download is ${id} ${version}, expected ${wanted}`);
     }
     if (!appVersionSatisfied(manifest, appVersion)) throw new Refusal("app-too-old", manifest.minAppVersion);
-    const withdrawn = killSwitch.getWithdrawalReason(manifest);
-    if (withdrawn !== null) throw new Refusal("revoked", withdrawn);
+    const withdrawalReason = killSwitch.getWithdrawalReason(manifest);
+    if (withdrawalReason !== null) throw new Refusal("revoked", withdrawalReason);
     if (!installed.get(id)) requireAccount();
     return this.addPending(opened.pkg, null);
   }

@@ -17,8 +17,8 @@ const PRIVATE: [RegExp, string][] = [
   [/\s{2,}/g, " "],
 ];
 
-export function redactError(raw: unknown): string {
-  const message = raw instanceof Error ? raw.message : String(raw ?? "");
+export function redactError(error: unknown): string {
+  const message = error instanceof Error ? error.message : String(error ?? "");
   let text = message.slice(0, READ_MAX);
   for (const [pattern, replacement] of PRIVATE) text = text.replace(pattern, replacement);
   text = text.trim();

@@ -16,7 +16,7 @@ export class Blame {
     if (cause === "painting") {
       // A frame can change at any time without the page knowing, so it is always a suspect beside the others.
       const recent = painting.length > 0 ? [...painting, ...shown.filter(isFrame)] : [];
-      return onlyOne(recent) ?? this.repeatOffender([...painting, ...shown]);
+      return onlyOne(recent) ?? this.findRepeatOffender([...painting, ...shown]);
     }
     if (working.length > 0) return working.at(-1)!;
     // Mail runs no scripts, and plug-ins run theirs in other processes.
@@ -24,11 +24,11 @@ export class Blame {
 
     const recent = onlyOne(changing.filter((suspect) => !isFrame(suspect)));
     if (recent || cause === "crash") return recent;
-    return this.repeatOffender([...changing, ...shown].filter((suspect) => !isFrame(suspect)));
+    return this.findRepeatOffender([...changing, ...shown].filter((suspect) => !isFrame(suspect)));
   }
 
   /** The only item that was also present at the last hang. If there is none, remembers these for the next. */
-  private repeatOffender(present: Suspect[]): Suspect | null {
+  private findRepeatOffender(present: Suspect[]): Suspect | null {
     const again = onlyOne(present.filter((suspect) => this.suspects.some((other) => isSame(suspect, other))));
     this.suspects = again ? [] : present;
     return again;

@@ -4,7 +4,7 @@ import { newId } from "../../core/ids";
 import type { PageDelay, PageLoss } from "../../desktop/desktop";
 import type { EngineContext, EngineService } from "../../engine/context";
 import type { Feature } from "../../engine/feature";
-import type { Letters } from "../../engine/letters/letters";
+import type { LettersFeature } from "../../engine/letters/letters";
 import { isPlainOnly, showAsPlainText } from "../../engine/mail/plainOnly";
 import type { PluginHost } from "../plugins/pluginHost";
 import { Blame } from "./blame";
@@ -16,7 +16,7 @@ const REOPENINGS_WINDOW_MS = 120_000;
 const MAIL_DELAY_MAX_MS = 2000;
 
 /** After the page hung or crashed: keeps the culprit from doing it again, and tells the new page what was open. */
-export function recoveryFeature(context: EngineContext, letters: Letters, plugins: PluginHost | null) {
+export function recoveryFeature(context: EngineContext, letters: LettersFeature, plugins: PluginHost | null) {
   const recovery = new PageRecovery(context, letters, plugins);
   return { services: [recovery], requests: { recovery: { take: () => recovery.take() } } } satisfies Feature;
 }
@@ -25,13 +25,13 @@ class PageRecovery implements EngineService {
   private readonly blame = new Blame();
   /** How long each mail has held up the window since the start. */
   private readonly delayMs = new Map<string, number>();
-  private waiting: PageRecoveryState | null = null;
+  private nextPageState: PageRecoveryState | null = null;
   /** The times of the recent losses that a letter may have caused. */
   private unsolved: number[] = [];
 
   constructor(
     private readonly context: EngineContext,
-    private readonly letters: Letters,
+    private readonly letters: LettersFeature,
     private readonly plugins: PluginHost | null,
   ) {}
 
@@ -47,7 +47,7 @@ class PageRecovery implements EngineService {
 
     const open = this.letters.states.openIds;
     const draftIds = culprit?.kind === "letter" ? this.replaceWithPlainCopy(open, culprit.id) : open;
-    this.waiting = {
+    this.nextPageState = {
       draftIds: this.allowReopening(culprit) ? draftIds : [],
       culprit: culprit && this.disarm(culprit),
     };
@@ -73,9 +73,9 @@ class PageRecovery implements EngineService {
 
   /** Hands the new page its state, once. */
   take(): PageRecoveryState | null {
-    const { waiting } = this;
-    this.waiting = null;
-    return waiting;
+    const { nextPageState } = this;
+    this.nextPageState = null;
+    return nextPageState;
   }
 
   private disarm({ kind, id }: Suspect): PageRecoveryState["culprit"] {

@@ -15,12 +15,12 @@ const TEXT_MIN = 3;
 const TEXT_MAX = 5000;
 const EMAIL_MAX = 254;
 const DIAGNOSTICS_MAX = 200_000;
-export const SCREENSHOT_MAX = 1_400_000;
+export const SCREENSHOT_BYTES_MAX = 1_400_000;
 const RESPONSE_TIMEOUT_MS = 30_000;
 
 const EMAIL = /^[^\s@<>()",;]{1,64}@[^\s@<>()",;]+\.[^\s@<>()",;]{2,}$/;
 export const INSTALL_ID = /^[\w-]{16,64}$/;
-const NUMBER = /^(?:NM|ZM47)-[2-9A-HJ-NP-Z]{6}$/;
+const REPORT_NUMBER = /^(?:NM|ZM47)-[2-9A-HJ-NP-Z]{6}$/;
 
 /** The report as the service receives it, with its fields in this order. */
 export interface Report {
@@ -43,7 +43,7 @@ export function validateReport(
   if (length < TEXT_MIN || length > TEXT_MAX) return "text";
   if (email && (email.length > EMAIL_MAX || !EMAIL.test(email))) return "email";
   if (report.diagnostics && report.diagnostics.length > DIAGNOSTICS_MAX) return "diagnostics";
-  if (screenshot && Math.floor((screenshot.data.length * 3) / 4) > SCREENSHOT_MAX) return "screenshot";
+  if (screenshot && Math.floor((screenshot.data.length * 3) / 4) > SCREENSHOT_BYTES_MAX) return "screenshot";
   if (!REPORT_CONTEXTS.includes(report.context)) return "context";
   return INSTALL_ID.test(report.installId) ? null : "installId";
 }
@@ -75,7 +75,7 @@ export async function postReport(report: Report, serviceUrl: string): Promise<st
     const code = typeof error === "string" ? error : "error";
     throw new ReportError(response.status, code, typeof message === "string" ? message : "");
   }
-  if (typeof number === "string" && NUMBER.test(number)) return number;
+  if (typeof number === "string" && REPORT_NUMBER.test(number)) return number;
   throw new ReportError(502, "bad_response", "unexpected answer");
 }
 

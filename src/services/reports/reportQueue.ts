@@ -32,12 +32,12 @@ export class QueueFullError extends Error {
 
 const newReportId = () =>
   `r${Date.now().toString(36)}${Math.random().toString(36).slice(2, 8).padEnd(6, "0")}`;
-const inFuture = (ms: number) => new Date(Date.now() + ms).toISOString();
+const isoTimeIn = (ms: number) => new Date(Date.now() + ms).toISOString();
 const reasonOf = ({ status, code }: ReportError) => (status === 0 ? "offline" : `${status} ${code}`);
 
 /** Reports that the service could not accept yet, retried with growing delays. */
 export class ReportQueue {
-  private passing: Promise<SentReport[]> | null = null;
+  private currentFlush: Promise<SentReport[]> | null = null;
   private readonly changes = new SerialQueue();
   /** New reports that are still waiting for a response. */
   private readonly inFlight = new Set<Report>();
@@ -83,7 +83,7 @@ export class ReportQueue {
         createdAt: new Date().toISOString(),
         payload,
         attempts: 1,
-        nextAttemptAt: inFuture(this.backoffAfter(1)),
+        nextAttemptAt: isoTimeIn(this.backoffAfter(1)),
         lastError,
         state: "pending",
       });
@@ -95,18 +95,18 @@ export class ReportQueue {
    * another one joins it.
    */
   flush(force = false): Promise<SentReport[]> {
-    this.passing ??= this.pass(force).finally(() => {
-      this.passing = null;
+    this.currentFlush ??= this.sendDueReports(force).finally(() => {
+      this.currentFlush = null;
     });
-    return this.passing;
+    return this.currentFlush;
   }
 
   async retry(id: string): Promise<SentReport[]> {
     // A flush in progress may already have skipped this report.
-    await this.passing?.catch(() => {});
+    await this.currentFlush?.catch(() => {});
     const isHere = await this.change(({ items }) => {
       const item = items.find((one) => one.id === id);
-      if (item) Object.assign(item, { state: "pending", nextAttemptAt: inFuture(0) });
+      if (item) Object.assign(item, { state: "pending", nextAttemptAt: isoTimeIn(0) });
       return item !== undefined;
     });
     return isHere ? this.flush() : [];
@@ -141,7 +141,7 @@ export class ReportQueue {
     return this.state;
   }
 
-  private async pass(force: boolean): Promise<SentReport[]> {
+  private async sendDueReports(force: boolean): Promise<SentReport[]> {
     const arrived: SentReport[] = [];
     for (const { id } of (await this.load()).items) {
       const item = (await this.load()).items.find((one) => one.id === id);
@@ -166,7 +166,7 @@ export class ReportQueue {
     }
     item.attempts += 1;
     item.lastError = reasonOf(outcome);
-    if (outcome.retryable) item.nextAttemptAt = inFuture(this.backoffAfter(item.attempts));
+    if (outcome.retryable) item.nextAttemptAt = isoTimeIn(this.backoffAfter(item.attempts));
     else item.state = "failed";
     return null;
   }

@@ -41,8 +41,8 @@ const INSTALL_KEY = "reports.installId";
 /** Sends problem reports exactly as the user previewed them, and retries those that can't be sent yet. */
 export class Reports implements EngineService {
   private readonly queue: ReportQueue;
-  private readonly texts = new HeldItems<string>();
-  private readonly pictures = new HeldItems<Screenshot>();
+  private readonly diagnostics = new HeldItems<string>();
+  private readonly screenshots = new HeldItems<Screenshot>();
   private timer: NodeJS.Timeout | undefined;
   private stopped = true;
 
@@ -70,7 +70,7 @@ export class Reports implements EngineService {
 
   /** Retries all queued reports now, whether or not they are due. */
   wake(): void {
-    if (!this.stopped) inBackground(() => this.pass(true));
+    if (!this.stopped) inBackground(() => this.flushQueue(true));
   }
 
   async preview(wanted: string): Promise<{ token: string; text: string }> {
@@ -99,7 +99,7 @@ export class Reports implements EngineService {
       log: newestWithin(LOG_MAX, deps.log?.tail(LOG_LINES) ?? []),
     });
     const redacted = await redactInTurns(text, { ...privateValues(context), homeDir: homedir() });
-    return { token: this.texts.hold(redacted), text: redacted };
+    return { token: this.diagnostics.hold(redacted), text: redacted };
   }
 
   async capture(): Promise<WindowScreenshot | null> {
@@ -108,7 +108,7 @@ export class Reports implements EngineService {
     if (!shot) return null;
     const { type, bytes, width, height } = shot;
     return {
-      token: this.pictures.hold(shot),
+      token: this.screenshots.hold(shot),
       dataUrl: dataUrl(type, bytes),
       width,
       height,
@@ -118,8 +118,8 @@ export class Reports implements EngineService {
 
   discard(tokens: readonly string[]): void {
     for (const token of tokens) {
-      this.texts.drop(token);
-      this.pictures.drop(token);
+      this.diagnostics.drop(token);
+      this.screenshots.drop(token);
     }
   }
 
@@ -130,8 +130,8 @@ export class Reports implements EngineService {
     diagnosticsToken,
     screenshotToken,
   }: ReportInput): Promise<ReportResult> {
-    const diagnostics = diagnosticsToken ? this.texts.get(diagnosticsToken) : null;
-    const shot = screenshotToken ? this.pictures.get(screenshotToken) : null;
+    const diagnostics = diagnosticsToken ? this.diagnostics.get(diagnosticsToken) : null;
+    const shot = screenshotToken ? this.screenshots.get(screenshotToken) : null;
     if (diagnostics === undefined || shot === undefined) return { state: "error", code: "expired" };
     const report: Report = {
       source: "desktop",
@@ -175,7 +175,7 @@ export class Reports implements EngineService {
     return this.publishQueue();
   }
 
-  private async pass(force: boolean): Promise<void> {
+  private async flushQueue(force: boolean): Promise<void> {
     try {
       this.announce(await this.queue.flush(force));
     } finally {
@@ -194,10 +194,13 @@ export class Reports implements EngineService {
   private async publishQueue() {
     const status = await this.queue.status();
     this.context.emit("reports:changed", status);
-    const dueIn = await this.queue.nextDueIn();
+    const delayMs = await this.queue.nextDueIn();
     clearTimeout(this.timer);
-    if (dueIn !== null && !this.stopped) {
-      this.timer = setTimeout(() => inBackground(() => this.pass(false)), Math.max(1000, dueIn)).unref();
+    if (delayMs !== null && !this.stopped) {
+      this.timer = setTimeout(
+        () => inBackground(() => this.flushQueue(false)),
+        Math.max(1000, delayMs),
+      ).unref();
     }
     return status;
   }

@@ -1,5 +1,5 @@
 import type { PageScreenshot } from "../../desktop/desktop";
-import { SCREENSHOT_MAX } from "./postReport";
+import { SCREENSHOT_BYTES_MAX } from "./postReport";
 
 const WIDTH_MAX = 1600;
 const SMALL_WIDTH = 1000;
@@ -23,7 +23,7 @@ export async function encodeScreenshot(picture: PageScreenshot): Promise<Screens
   for (const { type, ...options } of forms) {
     const encoded = await picture.encode(type, options);
     const size = encoded.bytes.length;
-    if (size > 0 && size <= SCREENSHOT_MAX) return { type, ...encoded };
+    if (size > 0 && size <= SCREENSHOT_BYTES_MAX) return { type, ...encoded };
   }
   return null;
 }

@@ -1,16 +1,16 @@
 import type { BlockEntry } from "../../common/records/blocking";
 
-const LINE = "\r\n";
+const LINE_BREAK = "\r\n";
 
-const isWritable = (text: string): boolean => !/[\0-\x1f\x7f]/.test(text);
+const isQuotable = (text: string): boolean => !/[\0-\x1f\x7f]/.test(text);
 
 /** False for a forged address that would break the rule, or be expanded where the user's rules enable variables. */
 export const fitsInRule = (pattern: string): boolean =>
-  isWritable(pattern) && !/\$\{|[\u2028\u2029\ufffd\p{Surrogate}]/u.test(pattern);
+  isQuotable(pattern) && !/\$\{|[\u2028\u2029\ufffd\p{Surrogate}]/u.test(pattern);
 
 /** Quotes a string for Sieve scripts and the ManageSieve protocol. */
 export function sieveString(text: string): string {
-  if (!isWritable(text)) throw new Error("sieve: control character in string");
+  if (!isQuotable(text)) throw new Error("sieve: control character in string");
   return `"${text.replace(/[\\"]/g, "\\$&")}"`;
 }
 
@@ -27,7 +27,7 @@ const HEADER = [
 ];
 
 /** Keeps the rule's place in a script that has to stay, and keeps an `else` after it valid. */
-const EMPTY_RULE = ["if false {", "  # Nobody is blocked.", "}"].join(LINE);
+const EMPTY_RULE = ["if false {", "  # Nobody is blocked.", "}"].join(LINE_BREAK);
 
 const escapeWildcards = (text: string) => text.replace(/[*?\\]/g, "\\$&");
 
@@ -37,21 +37,23 @@ function buildRule(entries: Entries, trash: string, marksRead: boolean): string 
   const addresses = patterns("address");
   const domains = patterns("domain");
   // The server would read these characters as wildcards.
-  const tagged = addresses.filter((address) => !/[*?\\]/.test(address)).map((a) => a.replace("@", "+*@"));
+  const taggedAddresses = addresses
+    .filter((address) => !/[*?\\]/.test(address))
+    .map((a) => a.replace("@", "+*@"));
   const tests = [
     ['address :all :is "from"', addresses],
-    ['address :all :matches "from"', tagged],
+    ['address :all :matches "from"', taggedAddresses],
     ['address :domain :is "from"', domains],
     ['address :domain :matches "from"', domains.map((domain) => `*.${escapeWildcards(domain)}`)],
   ] as const;
   const used = tests.filter(([, texts]) => texts.length > 0);
   if (used.length === 0) return EMPTY_RULE;
   return [
-    `if anyof (${used.map(([test, texts]) => `${test} ${sieveList(texts)}`).join(`,${LINE}          `)}) {`,
+    `if anyof (${used.map(([test, texts]) => `${test} ${sieveList(texts)}`).join(`,${LINE_BREAK}          `)}) {`,
     `  fileinto${marksRead ? ' :flags "\\\\Seen"' : ""} ${sieveString(trash)};`,
     "  stop;",
     "}",
-  ].join(LINE);
+  ].join(LINE_BREAK);
 }
 
 /** A script taken apart around our rule. The text before and after it may hold the user's own rules. */
@@ -65,7 +67,7 @@ export interface ScriptParts {
 /** The parts of a script that holds only our own text. */
 export function newScriptParts(marksRead: boolean): ScriptParts {
   const required = `require [${marksRead ? '"fileinto", "imap4flags"' : '"fileinto"'}];`;
-  return { before: [required, ...HEADER, ""].join(LINE), after: LINE, trash: null };
+  return { before: [required, ...HEADER, ""].join(LINE_BREAK), after: LINE_BREAK, trash: null };
 }
 
 /** Inserts a rule between the parts; the rule files mail from blocked senders into Trash. */
@@ -96,7 +98,7 @@ function isAsWritten(rule: string, trash: string): boolean {
       pattern,
     }));
   const entries = [...listed("address", ":all"), ...listed("domain", ":domain")];
-  if (![trash, ...entries.map(({ pattern }) => pattern)].every(isWritable)) return false;
+  if (![trash, ...entries.map(({ pattern }) => pattern)].every(isQuotable)) return false;
   // Editors change line ends, and earlier versions did not escape wildcards.
   const plain = (text: string) => text.replace(/[\r\\]/g, "");
   return plain(rule) === plain(buildRule(entries, trash, rule.includes("  fileinto :flags ")));

@@ -54,8 +54,8 @@ async function signIn(client: ManageSieveClient, push: SievePush): Promise<Sieve
     if (client.capabilities.has("STARTTLS")) await client.startTls();
     else if (push.security !== "none" || !isLoopbackHost(push.host)) return outcome("unsupported", "no-tls");
   }
-  const ways = client.capabilities.get("SASL")?.toUpperCase().split(/\s+/) ?? [];
-  if (!ways.includes("PLAIN")) return outcome("unsupported", "no-plain");
+  const mechanisms = client.capabilities.get("SASL")?.toUpperCase().split(/\s+/) ?? [];
+  if (!mechanisms.includes("PLAIN")) return outcome("unsupported", "no-plain");
   const { status } = await client.authenticatePlain(push.user, push.password);
   return status === "OK" ? null : outcome("error", "auth");
 }
@@ -66,26 +66,26 @@ async function putFilter(client: ManageSieveClient, push: SievePush): Promise<Si
   const entries = push.entries.filter(({ pattern }) => fitsInRule(pattern));
   const extensions = (client.capabilities.get("SIEVE") ?? "").toLowerCase().split(/\s+/);
   const scripts = await client.listScripts();
-  const ours = scripts.find(({ name }) => name === SCRIPT_NAME);
-  const others = scripts.filter((script) => script !== ours);
-  if (!ours && entries.length === 0) return outcome("none");
+  const ourScript = scripts.find(({ name }) => name === SCRIPT_NAME);
+  const others = scripts.filter((script) => script !== ourScript);
+  if (!ourScript && entries.length === 0) return outcome("none");
   if (!extensions.includes("fileinto")) return outcome("unsupported", "no-fileinto");
 
-  const stored = ours ? await client.getScript(SCRIPT_NAME) : "";
+  const stored = ourScript ? await client.getScript(SCRIPT_NAME) : "";
   const parts = stored.trim()
     ? editableParts(stored, push)
     : newScriptParts(extensions.includes("imap4flags"));
   if (!parts) return outcome("local", "other-filters");
   const isOursAlone = !hasUsersText(parts) && !others.some(({ active }) => active);
   if (entries.length === 0 && isOursAlone && !(await isIncluded(client, others))) {
-    return removeScript(client, ours?.active === true);
+    return removeScript(client, ourScript?.active === true);
   }
 
   const put = await client.putScript(SCRIPT_NAME, buildSieveScript(parts, entries, push.trash));
   if (put.status !== "OK") return outcome("error", "refused");
   if (entries.length === 0) return outcome("none");
   const patterns = entries.map(({ pattern }) => pattern);
-  if (!ours?.active) {
+  if (!ourScript?.active) {
     if (!isOursAlone) return { ...outcome("local", "other-filters"), patterns };
     if ((await client.setActive(SCRIPT_NAME)).status !== "OK") return outcome("error", "refused");
   }
@@ -96,8 +96,8 @@ async function putFilter(client: ManageSieveClient, push: SievePush): Promise<Si
 function editableParts(script: string, { trash, previousTrash }: SievePush): ScriptParts | null {
   const isUtf8 = !script.includes("\ufffd");
   const parts = isUtf8 ? splitScript(script) : null;
-  const filesElsewhere = parts?.trash && previousTrash && ![trash, previousTrash].includes(parts.trash);
-  return filesElsewhere ? null : parts;
+  const hasOtherFolder = parts?.trash && previousTrash && ![trash, previousTrash].includes(parts.trash);
+  return hasOtherFolder ? null : parts;
 }
 
 /** A script that includes ours no longer compiles once ours is gone. */

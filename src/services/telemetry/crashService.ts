@@ -40,12 +40,13 @@ export function readDestination(dsn: string | null): Destination | null {
   return { dsn, publicKey: decodeURIComponent(username), host: `${protocol}//${host}`, projectId };
 }
 
-const cut = (text: string, length: number) => redactCrashText(text.slice(0, READ_MAX)).slice(0, length);
+const redactAndCut = (text: string, length: number) =>
+  redactCrashText(text.slice(0, READ_MAX)).slice(0, length);
 
 /** Speaks the Sentry protocol. Its events name neither the user nor this installation. */
 export class CrashService {
   /** Generated at every start. */
-  private readonly installId = randomBytes(8).toString("hex");
+  private readonly runId = randomBytes(8).toString("hex");
 
   constructor(
     private readonly destination: Destination,
@@ -97,7 +98,7 @@ export class CrashService {
   }
 
   private buildEvent({ level, text, type, stack = "", tags = {}, usage }: TelemetryEvent) {
-    const message = cut(text, TEXT_MAX);
+    const message = redactAndCut(text, TEXT_MAX);
     const frames = stackFrames(stack);
     return {
       event_id: randomBytes(16).toString("hex"),
@@ -106,20 +107,22 @@ export class CrashService {
       level,
       release: this.release,
       environment: this.environment,
-      tags: Object.fromEntries(Object.entries(tags).map(([name, value]) => [name, cut(value, NAME_MAX)])),
+      tags: Object.fromEntries(
+        Object.entries(tags).map(([name, value]) => [name, redactAndCut(value, NAME_MAX)]),
+      ),
       contexts: {
         os: { name: process.platform === "win32" ? "Windows" : process.platform, version: release() },
         device: { arch: arch() },
-        ...(usage && { usage: countable(usage) }),
+        ...(usage && { usage: withValidNames(usage) }),
       },
-      user: { id: this.installId },
+      user: { id: this.runId },
       ...(type === undefined
         ? { message: { formatted: message } }
         : {
             exception: {
               values: [
                 {
-                  type: cut(type, TYPE_MAX) || "Error",
+                  type: redactAndCut(type, TYPE_MAX) || "Error",
                   value: message,
                   ...(frames.length > 0 && { stacktrace: { frames } }),
                 },
@@ -145,5 +148,5 @@ async function send(
   await response?.body?.cancel().catch(() => {});
 }
 
-const countable = (usage: Record<string, number>) =>
+const withValidNames = (usage: Record<string, number>) =>
   Object.fromEntries(Object.entries(usage).filter(([name]) => /^[\w.-]{1,64}$/.test(name)));

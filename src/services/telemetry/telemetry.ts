@@ -24,7 +24,7 @@ export class Telemetry implements EngineService {
   private readonly service: CrashService | null;
   private readonly counters = new Map<string, number>();
   private readonly dumpFolder: string;
-  private errors = 0;
+  private errorCount = 0;
 
   constructor(
     { dsn, version, development, crashDumps }: TelemetryOptions,
@@ -115,7 +115,7 @@ export class Telemetry implements EngineService {
     process: string;
   }): void {
     const { process, stack = "", ...crashEvent } = error;
-    if (!this.service || !this.settings.crashReports || ++this.errors > ERRORS_MAX) return;
+    if (!this.service || !this.settings.crashReports || ++this.errorCount > ERRORS_MAX) return;
     void this.service.post({ ...crashEvent, stack, tags: { process } }, ERROR_TIMEOUT_MS);
   }
 }

@@ -55,7 +55,7 @@ export class TrackingPoller {
     const { store, service, events } = this;
     const tokens = store.tracking.listTokens();
     if (tokens.length === 0) return;
-    const response = await service.eventsSince(this.cursor, tokens, events.onAppVersions);
+    const response = await service.fetchEventsSince(this.cursor, tokens, events.onAppVersions);
     for (const event of response.events) {
       if (isTurnOver()) await nextTurn();
       if (store.tracking.hasEvent(event.id)) continue;

@@ -77,7 +77,7 @@ export class TrackingService {
     await post(this.serviceUrl, "/v1/tokens", body, this.apiKey);
   }
 
-  async eventsSince(
+  async fetchEventsSince(
     cursor: string | null,
     tokens: readonly string[],
     onAppVersions: (versions: AppVersions) => void,

@@ -61,12 +61,12 @@ export class UpdateFeed {
   private readonly base: string;
 
   constructor(
-    readonly address: string,
+    readonly url: string,
     private readonly publicKey: string,
     /** Where packages are kept. */
     private readonly folder: string,
   ) {
-    this.base = `${withoutTrailingSlashes(address)}/`;
+    this.base = `${withoutTrailingSlashes(url)}/`;
     // Throws if the address isn't secure.
     this.resolve("latest.json");
   }
@@ -124,15 +124,15 @@ export class UpdateFeed {
     if (await matchesOffer(path, offer)) return path;
     await rm(this.folder, { recursive: true, force: true });
     await mkdir(this.folder, { recursive: true });
-    const arriving = `${path}.part`;
+    const partialPath = `${path}.part`;
     try {
-      await this.fetchPackage(offer, arriving, onProgress, signal);
-      if (!(await matchesOffer(arriving, offer)))
+      await this.fetchPackage(offer, partialPath, onProgress, signal);
+      if (!(await matchesOffer(partialPath, offer)))
         throw new Error("The downloaded update is not the one that was published");
-      await rename(arriving, path);
+      await rename(partialPath, path);
       return path;
     } finally {
-      await rm(arriving, { force: true });
+      await rm(partialPath, { force: true });
     }
   }
 
@@ -143,9 +143,9 @@ export class UpdateFeed {
     signal: AbortSignal,
   ): Promise<void> {
     const stallController = new AbortController();
-    const wait = () =>
+    const startStallTimer = () =>
       setTimeout(() => stallController.abort(new Error("The update feed went quiet")), STALL_TIMEOUT_MS);
-    let timer = wait();
+    let timer = startStallTimer();
     const file = await open(target, "w", 0o600);
     try {
       const response = await this.get(path, AbortSignal.any([stallController.signal, signal]));
@@ -153,7 +153,7 @@ export class UpdateFeed {
       let received = 0;
       for await (const chunk of response.body) {
         clearTimeout(timer);
-        timer = wait();
+        timer = startStallTimer();
         received += chunk.length;
         if (received > size) throw new Error("The update is larger than the one that was published");
         await file.write(chunk);

@@ -6,9 +6,9 @@ import type { EngineContext } from "../../engine/context";
 
 const IMPORTANT_REMIND_MS = DAY_MS;
 
-const NOTIFIED = "update.notifiedVersion";
-const DISMISSED = "update.promptDismissed";
-const DISMISSED_AT = "update.promptDismissedAt";
+const NOTIFIED_VERSION_KEY = "update.notifiedVersion";
+const DISMISSED_VERSION_KEY = "update.promptDismissed";
+const DISMISSED_AT_KEY = "update.promptDismissedAt";
 
 type PromptState = UpdateStatus["prompt"];
 
@@ -31,7 +31,7 @@ export class UpdatePrompt {
   /** The prompt's state when the program starts. */
   get initialState(): PromptState {
     const { isEnabled: enabled } = this.options;
-    const dismissed = enabled ? this.context.store.getKv<string | null>(DISMISSED, null) : null;
+    const dismissed = enabled ? this.context.store.getKv<string | null>(DISMISSED_VERSION_KEY, null) : null;
     return { enabled, dismissed, requested: null };
   }
 
@@ -48,22 +48,22 @@ export class UpdatePrompt {
   /** Notifies once per version; when the window is in front, its prompt is shown instead. */
   announce(version: string, what: "available" | "ready"): void {
     const { store, deps, toaster } = this.context;
-    if (!this.options.isEnabled || store.getKv<string | null>(NOTIFIED, null) === version) return;
-    store.setKv(NOTIFIED, version);
+    if (!this.options.isEnabled || store.getKv<string | null>(NOTIFIED_VERSION_KEY, null) === version) return;
+    store.setKv(NOTIFIED_VERSION_KEY, version);
     if (deps.window()?.visible && deps.window()?.focused) return;
     const { important } = this.options.status();
     const kind = what === "ready" && important ? "important" : what;
     const text = (part: "title" | "body") =>
       this.context.translate(`updateToast.${kind}.${part}`, { version });
     const note = kind === "important" && importantNote(important, store.getSettings().locale);
-    toaster.show(text("title"), note || text("body"), null, () => this.open(version));
+    toaster.show(text("title"), note || text("body"), null, () => this.showPrompt(version));
   }
 
-  putOff(version: string): void {
+  postpone(version: string): void {
     const { store } = this.context;
     if (this.options.isEnabled) {
-      store.setKv(DISMISSED, version);
-      store.setKv(DISMISSED_AT, nowIso());
+      store.setKv(DISMISSED_VERSION_KEY, version);
+      store.setKv(DISMISSED_AT_KEY, nowIso());
     }
     this.change({ dismissed: version, requested: null });
   }
@@ -74,11 +74,11 @@ export class UpdatePrompt {
     const isOffered = state === "downloaded" || state === "available";
     if (!prompt.enabled || !isOffered || !important || !version) return;
     if (prompt.dismissed !== version || prompt.requested === version) return;
-    const putOffAt = Date.parse(this.context.store.getKv(DISMISSED_AT, ""));
-    if (Date.now() - putOffAt >= afterMs) this.open(version);
+    const putOffAt = Date.parse(this.context.store.getKv(DISMISSED_AT_KEY, ""));
+    if (Date.now() - putOffAt >= afterMs) this.showPrompt(version);
   }
 
-  private open(version: string): void {
+  private showPrompt(version: string): void {
     this.change({ requested: version });
   }
 

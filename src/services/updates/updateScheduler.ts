@@ -34,8 +34,8 @@ export class UpdateScheduler implements EngineService {
   start(): void {
     const { window, desktop } = this.context.deps;
     if (window()?.visible === false) this.hiddenSince = Date.now();
-    this.checkIn(FIRST_CHECK_MS);
-    this.stopListening = desktop.on("resume", () => this.checkIn(RESUME_DELAY_MS));
+    this.scheduleCheck(FIRST_CHECK_MS);
+    this.stopListening = desktop.on("resume", () => this.scheduleCheck(RESUME_DELAY_MS));
     this.poll = setInterval(() => inBackground(() => this.askForVersion()), this.pollMs).unref();
   }
 
@@ -59,7 +59,7 @@ export class UpdateScheduler implements EngineService {
     }
     const wasHiddenLong = this.hiddenSince !== null && Date.now() - this.hiddenSince > RECHECK_MS;
     this.hiddenSince = null;
-    if (wasHiddenLong) this.checkIn(0);
+    if (wasHiddenLong) this.scheduleCheck(0);
   }
 
   /** Handles a hint that there is a new version; only the feed can confirm it. */
@@ -86,11 +86,11 @@ export class UpdateScheduler implements EngineService {
   }
 
   /** After the next check, checks run every hour. */
-  private checkIn(ms: number): void {
+  private scheduleCheck(ms: number): void {
     clearTimeout(this.nextCheck);
     this.nextCheck = setTimeout(() => {
       this.hasReachedFirstCheck = true;
-      this.checkIn(RECHECK_MS);
+      this.scheduleCheck(RECHECK_MS);
       this.checkIfAllowed();
     }, ms).unref();
   }

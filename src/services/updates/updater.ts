@@ -34,7 +34,7 @@ export class Updater implements EngineService {
   private checking: Promise<void> | null = null;
   private installsAtQuit: boolean;
   private readonly prompt: UpdatePrompt;
-  private readonly failedBuilds: BuildRetries;
+  private readonly buildRetries: BuildRetries;
   private readonly quitController = new AbortController();
   private downloadController = new AbortController();
 
@@ -46,7 +46,7 @@ export class Updater implements EngineService {
     const { store, deps } = context;
     const { feed, canAnnounce, failure = null, remindMs } = options;
     this.installsAtQuit = !deps.isTestDriven;
-    this.failedBuilds = new BuildRetries(store);
+    this.buildRetries = new BuildRetries(store);
     this.prompt = new UpdatePrompt(context, {
       isEnabled: canAnnounce,
       remindMs,
@@ -58,7 +58,7 @@ export class Updater implements EngineService {
       version: null,
       progress: null,
       error: failure,
-      feedUrl: feed?.address ?? null,
+      feedUrl: feed?.url ?? null,
       checkedAt: null,
       currentVersion: deps.appVersion,
       auto: false,
@@ -90,19 +90,19 @@ export class Updater implements EngineService {
   }
 
   postpone(version: string): UpdateStatus {
-    this.prompt.putOff(version);
+    this.prompt.postpone(version);
     return this.status;
   }
 
   onSettingsChanged({ updates }: AppSettings): void {
     const channel = channelOf(updates);
     if (channel !== this.status.channel) this.change({ channel });
-    this.dropUnwanted();
+    this.dropUnwantedUpdate();
     if (this.status.state === "available" && this.downloadsAutomatically) this.startDownload(true);
   }
 
   /** An early version isn't installed once the user wants none, even if it has been downloaded. */
-  private dropUnwanted(): void {
+  private dropUnwantedUpdate(): void {
     const { state, version, channel } = this.status;
     const isOffered = state === "available" || state === "downloading" || state === "downloaded";
     if (!isOffered || channel === "beta" || !isPreRelease(version!)) return;
@@ -112,7 +112,7 @@ export class Updater implements EngineService {
 
   /** The user's own check also tries again to build an update that failed before. */
   checkForUser(): Promise<UpdateStatus> {
-    this.failedBuilds.reset();
+    this.buildRetries.reset();
     return this.check();
   }
 
@@ -195,7 +195,7 @@ export class Updater implements EngineService {
     // Even if it was already downloaded.
     onProgress(100);
     const build = () => deps.desktop.installer.prepare(path, offer.version, signal);
-    if (!deps.isTestDriven) await this.failedBuilds.attempt(offer, build, signal);
+    if (!deps.isTestDriven) await this.buildRetries.attempt(offer, build, signal);
     if (signal.aborted) return;
     this.change({ state: "downloaded", version: offer.version, progress: 100, error: null });
     this.prompt.announce(offer.version, "ready");

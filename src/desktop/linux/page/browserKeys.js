@@ -19,14 +19,14 @@ function keyName(/** @type {KeyboardEvent} */ event) {
   return [...modifiers, letter.toLowerCase()].filter(Boolean).join("+");
 }
 
-function keepFromBrowser(/** @type {KeyboardEvent} */ event) {
+function preventBrowserShortcut(/** @type {KeyboardEvent} */ event) {
   if (event.key && BROWSER_KEYS.test(keyName(event))) event.preventDefault();
 }
 
-function keepFromZooming(/** @type {WheelEvent} */ event) {
+function preventZoom(/** @type {WheelEvent} */ event) {
   if (event.ctrlKey) event.preventDefault();
 }
 
-function prevent(/** @type {Event} */ event) {
+function preventDefault(/** @type {Event} */ event) {
   event.preventDefault();
 }

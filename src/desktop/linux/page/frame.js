@@ -59,8 +59,8 @@ function refuseNewWindow(/** @type {MouseEvent} */ event) {
 addEventListener("click", refuseNewWindow, true);
 addEventListener("auxclick", refuseNewWindow, true);
 
-addEventListener("keydown", keepFromBrowser, true);
-addEventListener("contextmenu", prevent, true);
-addEventListener("dragover", prevent, true);
-addEventListener("drop", prevent, true);
-addEventListener("wheel", keepFromZooming, { capture: true, passive: false });
+addEventListener("keydown", preventBrowserShortcut, true);
+addEventListener("contextmenu", preventDefault, true);
+addEventListener("dragover", preventDefault, true);
+addEventListener("drop", preventDefault, true);
+addEventListener("wheel", preventZoom, { capture: true, passive: false });

@@ -17,7 +17,7 @@ function takeOver() {
     tellCore({ open: String(new URL(address ?? "", location.href)) });
     return null;
   };
-  addEventListener("beforeunload", prevent);
+  addEventListener("beforeunload", preventDefault);
   dispatchEvent(new Event("nuvelo:connected"));
 }
 
@@ -26,14 +26,14 @@ function tellCore(/** @type {object} */ event) {
 }
 
 function guard(/** @type {Window} */ target) {
-  target.addEventListener("keydown", keepFromBrowser);
+  target.addEventListener("keydown", preventBrowserShortcut);
   target.addEventListener("click", onClick);
   target.addEventListener("auxclick", onClick);
   // In the capture phase, since dialogs and menus stop the event.
   target.addEventListener("contextmenu", onMenu, true);
-  target.addEventListener("wheel", keepFromZooming, { passive: false });
-  target.addEventListener("dragover", prevent);
-  target.addEventListener("drop", prevent);
+  target.addEventListener("wheel", preventZoom, { passive: false });
+  target.addEventListener("dragover", preventDefault);
+  target.addEventListener("drop", preventDefault);
 }
 
 /** Listens on the frame's window, so it runs after the page's own listeners on the frame's document. */
@@ -46,7 +46,7 @@ function guardFrame(/** @type {Event} */ { target }) {
 function catchStoppedKeys() {
   const { stopPropagation } = KeyboardEvent.prototype;
   KeyboardEvent.prototype.stopPropagation = function () {
-    if (this.type === "keydown") keepFromBrowser(this);
+    if (this.type === "keydown") preventBrowserShortcut(this);
     stopPropagation.call(this);
   };
 }
@@ -77,8 +77,8 @@ function onMenu(/** @type {MouseEvent} */ event) {
   const page = element.ownerDocument;
   const word = wordAt(page, event.clientX, event.clientY);
   clickedWord = word && { field, ...word };
-  const isField = "value" in field;
-  const { readOnly = false, selectionStart = null, selectionEnd = null } = isField ? field : {};
+  const isInput = "value" in field;
+  const { readOnly = false, selectionStart = null, selectionEnd = null } = isInput ? field : {};
   const isSelected =
     selectionStart === null ? !page.getSelection()?.isCollapsed : selectionStart !== selectionEnd;
   tellCore({
@@ -88,7 +88,7 @@ function onMenu(/** @type {MouseEvent} */ event) {
     canCut: isSelected && !readOnly,
     canCopy: isSelected,
     canPaste: !readOnly,
-    canSelectAll: Boolean(isField ? field.value : field.textContent),
+    canSelectAll: Boolean(isInput ? field.value : field.textContent),
   });
 }
 

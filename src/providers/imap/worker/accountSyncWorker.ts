@@ -28,7 +28,7 @@ import {
 } from "./workerContext";
 
 const OLDER_BATCH = 100;
-const FOUND_MAX = 50;
+const SEARCH_RESULTS_MAX = 50;
 const STOP_TIMEOUT_MS = 10_000;
 const HEAD_START_MS = 2000;
 /** If a pass takes longer, the inbox is checked again at its end. */
@@ -44,7 +44,7 @@ export class AccountSyncWorker {
   private readonly bodies: BodyDownloads;
   private readonly delivery: Delivery;
   private readonly replay: OutboxReplay;
-  private readonly remote: RemoteMail;
+  private readonly remoteMail: RemoteMail;
   private settleFirstSync = () => {};
   private readonly passes = new Rounds(() => this.pass());
   private timer: NodeJS.Timeout | undefined;
@@ -67,13 +67,15 @@ export class AccountSyncWorker {
       onReconnected: () => void this.replay.retryAfterReconnect(),
     });
     this.updates = new FolderUpdates(this.context);
-    const copies = new SentCopies(this.context, this.updates, (folderId) => this.syncFolderById(folderId));
-    this.updates.onSentArrivals = (sent, messageIds) => copies.cleanUpSends(sent, messageIds);
-    const drafts = new DraftCopies(this.context, this.updates);
+    const sentCopies = new SentCopies(this.context, this.updates, (folderId) =>
+      this.syncFolderById(folderId),
+    );
+    this.updates.onSentArrivals = (sent, messageIds) => sentCopies.deleteDuplicatesOfSends(sent, messageIds);
+    const draftCopies = new DraftCopies(this.context, this.updates);
     this.bodies = new BodyDownloads(this.context);
-    this.delivery = new Delivery(this.context, copies, drafts);
-    this.replay = new OutboxReplay(this.context, this.delivery, drafts);
-    this.remote = new RemoteMail(this.context, this.updates);
+    this.delivery = new Delivery(this.context, sentCopies, draftCopies);
+    this.replay = new OutboxReplay(this.context, this.delivery, draftCopies);
+    this.remoteMail = new RemoteMail(this.context, this.updates);
   }
 
   /** Whether push has a live connection. */
@@ -219,11 +221,11 @@ export class AccountSyncWorker {
   }
 
   loadOlder(folderId: string, limit = OLDER_BATCH): Promise<{ pulled: number; exhausted: boolean }> {
-    return this.remote.loadOlder(folderId, limit);
+    return this.remoteMail.loadOlder(folderId, limit);
   }
 
   fetchHeaders(folderId: string, remoteIds: string[]): Promise<Map<string, HeaderMap>> {
-    return this.remote.fetchHeaders(folderId, remoteIds);
+    return this.remoteMail.fetchHeaders(folderId, remoteIds);
   }
 
   capabilityFlags(): CapabilityFlags | null {
@@ -239,13 +241,13 @@ export class AccountSyncWorker {
     return this.replay.run();
   }
 
-  searchServer(query: string, folderId?: string, limit = FOUND_MAX): Promise<MessageSummary[]> {
-    return this.remote.search(query, folderId, limit);
+  searchServer(query: string, folderId?: string, limit = SEARCH_RESULTS_MAX): Promise<MessageSummary[]> {
+    return this.remoteMail.search(query, folderId, limit);
   }
 
   /** Lists the UIDs in a folder on the server. */
   remoteUids(folderId: string, filter?: UidFilter): Promise<UidListing | null> {
-    return this.remote.listUids(folderId, filter);
+    return this.remoteMail.listUids(folderId, filter);
   }
 
   async listServerFolders(): Promise<RemoteFolder[]> {
@@ -255,14 +257,14 @@ export class AccountSyncWorker {
 
   /** These three fail if the server has renumbered the folder since the UIDs were listed. */
   remoteMove(...change: Parameters<RemoteMail["move"]>): Promise<Map<string, string>> {
-    return this.remote.move(...change);
+    return this.remoteMail.move(...change);
   }
 
   remoteSetFlags(...change: Parameters<RemoteMail["setFlags"]>): Promise<void> {
-    return this.remote.setFlags(...change);
+    return this.remoteMail.setFlags(...change);
   }
 
   remoteDelete(...change: Parameters<RemoteMail["delete"]>): Promise<void> {
-    return this.remote.delete(...change);
+    return this.remoteMail.delete(...change);
   }
 }

@@ -9,7 +9,7 @@ import { toMessageBody } from "../../../core/mime/parse";
 import { Rounds } from "../../../core/rounds";
 import { wrapperVerdict } from "../../../core/secure/inbound";
 import { nextTurn } from "../../../core/turns";
-import { type FetchedBody, MailboxRebuiltError } from "../../mailProvider";
+import { type FetchedBody, MailboxRenumberedError } from "../../mailProvider";
 import { isUid } from "../uids";
 import { isAccountWide } from "./errorKinds";
 import { recordReadReceipt } from "./recordReadReceipt";
@@ -123,14 +123,14 @@ export class BodyDownloads {
       try {
         return await provider.fetchBody(folder, remoteId);
       } catch (error) {
-        if (!(error instanceof MailboxRebuiltError)) throw error;
+        if (!(error instanceof MailboxRenumberedError)) throw error;
         missing = error;
       }
     }
-    const asItIs = { ...folder, uidValidity: null };
-    const place = (await provider.findMail(asItIs, message)).at(-1);
+    const folderOfAnyGeneration = { ...folder, uidValidity: null };
+    const place = (await provider.findMail(folderOfAnyGeneration, message)).at(-1);
     if (!place) throw missing;
-    return provider.fetchBody(asItIs, place.remoteId);
+    return provider.fetchBody(folderOfAnyGeneration, place.remoteId);
   }
 
   /** The content of a signed or encrypted message replaces its wrapper. Each body carries the verdict on its own bytes. */

@@ -18,8 +18,8 @@ export class Delivery {
 
   constructor(
     private readonly context: WorkerContext,
-    private readonly copies: SentCopies,
-    private readonly drafts: DraftCopies,
+    private readonly sentCopies: SentCopies,
+    private readonly draftCopies: DraftCopies,
   ) {}
 
   /** Sends one part: the message as it goes to all recipients, or to one of them. */
@@ -31,7 +31,7 @@ export class Delivery {
       this.accepted.add(id);
       this.reportSent(payload, result);
     }
-    await removePart(this.context, this.drafts, id, payload.draftId);
+    await removePartAndDraft(this.context, this.draftCopies, id, payload.draftId);
     this.accepted.delete(id);
   }
 
@@ -47,7 +47,7 @@ export class Delivery {
     const mayBeOurs = sentCopy?.attempts !== 0;
     if (!sent || mayBeOurs || sentCopy.payload.parts !== 1) return false;
     try {
-      return (await this.copies.findCopies(sent, sendId)).length > 0;
+      return (await this.sentCopies.findCopies(sent, sendId)).length > 0;
     } catch (error) {
       // A server that can't search header fields must not prevent sending.
       if (isRefusal(error)) return false;
@@ -59,14 +59,14 @@ export class Delivery {
   private async transmit(rowId: string, envelope: SendEnvelope): Promise<SmtpSendResult> {
     const { db, provider } = this.context;
     const before = this.readPart(rowId);
-    const onBegin = () => {
+    const onBeforeSend = () => {
       // A stopped worker wouldn't wait for the reply, so the message would be sent again.
       if (this.context.isStopped) throw new Error("The account was stopped");
       db.updateOutboxPayload(rowId, { ...this.readPart(rowId), begun: true });
       this.isTransmitting = true;
     };
     try {
-      return await provider.send(await db.readQueuedMessage(rowId), envelope, onBegin);
+      return await provider.send(await db.readQueuedMessage(rowId), envelope, onBeforeSend);
     } catch (error) {
       const isRefused = Boolean(errorFields(error).responseCode);
       // `begun` may stay set, since an earlier try may have succeeded although its reply got lost.
@@ -86,7 +86,7 @@ export class Delivery {
   private reportSent({ draftId, envelope }: SendPayload, result: SmtpSendResult): void {
     const { events, accountId } = this.context;
     const { messageId } = envelope;
-    tryAndLog(() => this.copies.onPartSent(messageId));
+    tryAndLog(() => this.sentCopies.onPartSent(messageId));
     tryAndLog(() => events.onSent?.(accountId, { messageId, draftId, recipients: envelope.to }));
     if (result.rejected.length > 0) {
       tryAndLog(() => events.onSendPartial?.(accountId, { messageId, draftId, ...result }));
@@ -94,18 +94,24 @@ export class Delivery {
   }
 
   /** Whether at least one part of a message has been sent, so that it belongs in Sent. */
-  isPartSent({ messageId, parts }: FileSentPayload): boolean {
+  isAnyPartSent({ messageId, parts }: FileSentPayload): boolean {
     const { db, accountId } = this.context;
     return findQueuedSend(db, accountId, messageId).parts.length < parts;
   }
 
-  async fileCopy(item: OutboxItem, payload: FileSentPayload): Promise<void> {
+  async fileSentCopy(item: OutboxItem, payload: FileSentPayload): Promise<void> {
     const sent = this.context.db.getFolder(payload.folderId) ?? this.context.folder("sent");
     if (!sent) return;
     const { messageId, sendId } = payload;
     try {
       const raw = await this.context.db.readQueuedMessage(item.id);
-      await this.copies.fileInSent(sent, raw, messageId, sendId, this.context.possiblyAccepted.has(item.id));
+      await this.sentCopies.fileInSent(
+        sent,
+        raw,
+        messageId,
+        sendId,
+        this.context.possiblyAccepted.has(item.id),
+      );
     } catch (error) {
       this.context.reportStatus(this.context.filingErrorText(sent.id, serverErrorText(error)));
       if (!isRefusal(error) || item.attempts < FILING_ATTEMPTS_MAX) throw error;
@@ -114,9 +120,9 @@ export class Delivery {
 }
 
 /** Removes a part that is done with its draft, if it has one: a draft that outlived its row could be sent again. */
-export async function removePart(
+export async function removePartAndDraft(
   { db }: WorkerContext,
-  drafts: DraftCopies,
+  draftCopies: DraftCopies,
   rowId: string,
   draftId: string | null,
 ): Promise<void> {
@@ -126,7 +132,7 @@ export async function removePart(
     if (draftId) db.deleteDraft(draftId);
   });
   if (draftId) {
-    await drafts
+    await draftCopies
       .removeCopiesOfSentDraft(draftId, remoteDraftId)
       .catch((error) => console.warn("[sync]", error));
   }

@@ -25,7 +25,7 @@ export class DraftCopies {
     const { draftId } = payload;
     const folder = await this.currentFolder();
     const draft = db.getDraftMetadata(draftId);
-    if (!folder || !draft || this.isReplaced(rowId, draftId)) return;
+    if (!folder || !draft || this.isNewerCopyQueued(rowId, draftId)) return;
 
     const marks = this.starAndLabels(folder, draftId);
     const previous = draft.remoteDraftId ?? payload.previousRemoteDraftId;
@@ -45,7 +45,7 @@ export class DraftCopies {
       return;
     }
     db.setRemoteDraftId(draftId, uid);
-    await this.removeOlder(folder, draftId).catch(() => this.removeLater(draftId));
+    await this.removeOldCopies(folder, draftId).catch(() => this.removeLater(draftId));
     await this.updates.sync(folder).catch(() => {});
     const copy = db.findIdByRemoteId(folder.id, uid);
     if (copy) db.labels.apply([copy], marks.labels);
@@ -76,7 +76,7 @@ export class DraftCopies {
   async remove(payload: DeleteDraftPayload): Promise<void> {
     const folder = this.context.folder("drafts");
     if (!folder) return;
-    if (payload.draftId) return this.removeOlder(folder, payload.draftId);
+    if (payload.draftId) return this.removeOldCopies(folder, payload.draftId);
     const copy = { ...payload, ids: [payload.remoteDraftId], remoteIds: [payload.remoteDraftId] };
     await withResolvedUids(
       this.context,
@@ -95,7 +95,7 @@ export class DraftCopies {
     try {
       if (remoteDraftId) await this.removeCopies(folder, [remoteDraftId]);
       // A copy that was being uploaded when the draft was sent has no record.
-      await this.removeUnknown(folder, draftId, await this.findCopies(folder, draftId));
+      await this.removeUnknownCopies(folder, draftId, await this.findCopies(folder, draftId));
     } catch {
       if (remoteDraftId) this.enqueueRemoval({ remoteDraftId });
       this.removeLater(draftId);
@@ -106,7 +106,7 @@ export class DraftCopies {
   private isWanted(rowId: string, draftId: string): boolean {
     const { db } = this.context;
     if (!db.getDraftMetadata(draftId)) return false;
-    return db.getOutbox(rowId) !== null || this.isReplaced(rowId, draftId);
+    return db.getOutbox(rowId) !== null || this.isNewerCopyQueued(rowId, draftId);
   }
 
   private removeLater(draftId: string): void {
@@ -118,18 +118,18 @@ export class DraftCopies {
     db.enqueue(accountId, "deleteDraft", { kind: "deleteDraft", ...copy });
   }
 
-  private isReplaced(rowId: string, draftId: string): boolean {
+  private isNewerCopyQueued(rowId: string, draftId: string): boolean {
     const rows = this.context.db.listOutbox(this.context.accountId);
     const behind = rows.slice(rows.findIndex(({ id }) => id === rowId) + 1);
     return behind.some(({ payload }) => payload?.kind === "saveDraft" && payload.draftId === draftId);
   }
 
   /** Removes all copies except the draft's current one, or all of them if the draft is to have none. */
-  private async removeOlder(folder: Folder, draftId: string): Promise<void> {
+  private async removeOldCopies(folder: Folder, draftId: string): Promise<void> {
     const copies = await this.findCopies(folder, draftId);
     const current = this.currentCopy(draftId, copies);
     if (current && !isUid(current)) return;
-    await this.removeUnknown(
+    await this.removeUnknownCopies(
       folder,
       draftId,
       copies.filter((uid) => uid !== current),
@@ -148,7 +148,7 @@ export class DraftCopies {
   }
 
   /** Removes copies that no record refers to. A copy written by another device becomes a separate draft. */
-  private async removeUnknown(folder: Folder, draftId: string, uids: string[]): Promise<void> {
+  private async removeUnknownCopies(folder: Folder, draftId: string, uids: string[]): Promise<void> {
     const { provider } = this.context;
     for (const uid of uids) {
       const place = `${folder.id} ${folder.uidValidity} ${uid}`;

@@ -1,6 +1,6 @@
 import { classifyAccountError } from "../../../common/accountErrors";
 import { errorFields, isConnectionError } from "../../../common/errors";
-import { MailboxRebuiltError } from "../../mailProvider";
+import { MailboxRenumberedError } from "../../mailProvider";
 import { NoCredentialsError } from "../credentials";
 
 /** This computer can't write: its disk is full, broken or read-only. */
@@ -17,7 +17,7 @@ const DISK = /^(SQLITE_(FULL|IOERR|READONLY|CANTOPEN|BUSY)|ENOSPC|EDQUOT|EROFS|E
 type ErrorKind = "connection" | "sign-in" | "disk" | "renumbered" | "refusal";
 
 function errorKindOf(error: unknown): ErrorKind {
-  if (error instanceof MailboxRebuiltError) return "renumbered";
+  if (error instanceof MailboxRenumberedError) return "renumbered";
   if (DISK.test(errorFields(error).code)) return "disk";
   if (isConnectionError(error)) return "connection";
   const isLockedOut = error instanceof NoCredentialsError || classifyAccountError(error) === "auth";

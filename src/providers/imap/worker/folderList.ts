@@ -10,7 +10,7 @@ import type { WorkerContext } from "./workerContext";
 
 const SAMPLE_MAX = 50;
 
-const NEEDED: readonly [role: FolderRole, name: string][] = [
+const NEEDED_FOLDERS: readonly [role: FolderRole, name: string][] = [
   ["sent", "Sent"],
   ["drafts", "Drafts"],
   ["trash", "Trash"],
@@ -115,14 +115,18 @@ async function applyRenames(context: WorkerContext, listed: RemoteFolder[]): Pro
 }
 
 /** Each folder numbers its own UIDs, so the same message under the same UID is no coincidence. */
-async function holdsSameMail({ db, provider }: WorkerContext, before: Folder, now: Folder): Promise<boolean> {
+async function holdsSameMail(
+  { db, provider }: WorkerContext,
+  storedFolder: Folder,
+  listedFolder: Folder,
+): Promise<boolean> {
   const sample = db
-    .listMessages({ folderId: before.id, limit: SAMPLE_MAX })
+    .listMessages({ folderId: storedFolder.id, limit: SAMPLE_MAX })
     .find(({ remoteId }) => isUid(remoteId));
   if (!sample) return false;
-  const { uidValidity } = await provider.listUids(now);
-  if (uidValidity === null || uidValidity !== before.uidValidity) return false;
-  const found = await provider.findMail(now, sample, { exactly: true });
+  const { uidValidity } = await provider.listUids(listedFolder);
+  if (uidValidity === null || uidValidity !== storedFolder.uidValidity) return false;
+  const found = await provider.findMail(listedFolder, sample, { exactly: true });
   return found.some(({ remoteId }) => remoteId === sample.remoteId);
 }
 
@@ -132,7 +136,7 @@ async function ensureNeededFolders(
 ): Promise<RemoteFolder[]> {
   if (listed.length === 0) return listed;
   let isChanged = false;
-  for (const [role, name] of NEEDED) {
+  for (const [role, name] of NEEDED_FOLDERS) {
     if (listed.some((folder) => folder.role === role)) continue;
     const isCreated = await provider.createFolder(name).then(
       () => true,

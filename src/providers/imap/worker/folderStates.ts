@@ -13,7 +13,7 @@ export class FolderStates {
    * Records the reported state. Returns false when the folder hasn't changed since its last sync and no local work
    * waits for the next one.
    */
-  async needsSync(folder: Folder, state: FolderState | undefined): Promise<boolean> {
+  async recordState(folder: Folder, state: FolderState | undefined): Promise<boolean> {
     const { db, accountId } = this.context;
     if (!state) return true;
     this.reported.set(folder.id, state);

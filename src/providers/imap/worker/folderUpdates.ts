@@ -2,14 +2,14 @@ import type { Folder } from "../../../common/records/accounts";
 import type { MessageEnvelope } from "../../../common/records/messages";
 import { Rounds } from "../../../core/rounds";
 import { nextTurn, processInTurns } from "../../../core/turns";
-import { type KnownMessage, MailboxRebuiltError, type SyncFolderResult } from "../../mailProvider";
+import { type KnownMessage, MailboxRenumberedError, type SyncFolderResult } from "../../mailProvider";
 import type { FolderState } from "../cursor";
 import { FolderStates } from "./folderStates";
 import { NewMailAnnouncer } from "./newMailAnnouncer";
 import { PendingChanges } from "./pendingChanges";
 import { resetFolderUids, resolveMissingUids } from "./rowUids";
 import { storeFetched } from "./storeFetched";
-import { adoptMoved, removeGone, updateFlags } from "./updateRows";
+import { adoptMovedMail, removeGoneMail, updateFlags } from "./updateRows";
 import type { WorkerContext } from "./workerContext";
 
 const FLAGS_BATCH_MIN = 200;
@@ -25,21 +25,21 @@ interface SyncRun {
 
 /** Syncs the server's mail into the store, folder by folder. */
 export class FolderUpdates {
-  readonly newMail: NewMailAnnouncer;
+  readonly announcer: NewMailAnnouncer;
   /** Called for new mail in Sent, before all other listeners. */
   onSentArrivals = async (_sent: Folder, _messageIds: ReadonlySet<string>): Promise<void> => {};
   private readonly rounds = new Map<string, Rounds>();
   private readonly states: FolderStates;
 
   constructor(private readonly context: WorkerContext) {
-    this.newMail = new NewMailAnnouncer(context);
+    this.announcer = new NewMailAnnouncer(context);
     this.states = new FolderStates(context);
     context.syncFolder = (folder) => this.sync(folder);
   }
 
   /** Syncs a folder only if the state that the server has just reported calls for it. */
   async syncIfChanged(folder: Folder, state: FolderState | undefined): Promise<void> {
-    if (await this.states.needsSync(folder, state)) await this.sync(folder);
+    if (await this.states.recordState(folder, state)) await this.sync(folder);
   }
 
   /** Only one sync runs per folder at a time: two would both announce a new message. */
@@ -94,7 +94,7 @@ export class FolderUpdates {
       });
       return { folder, changes };
     } catch (error) {
-      if (!(error instanceof MailboxRebuiltError)) throw error;
+      if (!(error instanceof MailboxRenumberedError)) throw error;
       await resetFolderUids(this.context, folder, error.uidValidity);
       return this.fetchChanges(folderId, run);
     }
@@ -116,7 +116,7 @@ export class FolderUpdates {
     await this.storeNewMail({ ...folder, uidValidity }, changes, run);
     // Some mail may be missing, so the next sync has to start from the old cursor.
     if (this.context.isStopped) return;
-    await removeGone(this.context, folder, removed);
+    await removeGoneMail(this.context, folder, removed);
     if (cursor !== folder.syncCursor) this.context.db.setFolderCursor(folder.id, cursor, uidValidity);
   }
 
@@ -126,11 +126,12 @@ export class FolderUpdates {
     { upserts, remainingUids, firstNewUid }: SyncFolderResult,
     run: SyncRun,
   ): Promise<void> {
-    const isNew = ({ remoteId }: MessageEnvelope) => this.newMail.consumeIfNew(folder, remoteId, firstNewUid);
+    const isNew = ({ remoteId }: MessageEnvelope) =>
+      this.announcer.consumeIfNew(folder, remoteId, firstNewUid);
     let fetching: Promise<MessageEnvelope[]> | null = Promise.resolve(upserts);
     for (let next = 0; fetching && !this.context.isStopped; next += FETCH_BATCH) {
       // Leaves out mail that already has a row, such as mail that was moved here locally.
-      const batch = await adoptMoved(this.context, folder, await fetching);
+      const batch = await adoptMovedMail(this.context, folder, await fetching);
       fetching = this.startFetching(folder, remainingUids.slice(next, next + FETCH_BATCH));
       await nextTurn();
       // A first sync stores the newest mail first. If it is interrupted, the next run takes only mail above
@@ -154,6 +155,6 @@ export class FolderUpdates {
   private async announce(folder: Folder, { isChanged, newInSent }: SyncRun): Promise<void> {
     if (isChanged) this.context.db.recountFolder(folder.id);
     if (newInSent.size > 0) await this.onSentArrivals(folder, newInSent);
-    await this.newMail.announce(folder, isChanged);
+    await this.announcer.announce(folder, isChanged);
   }
 }

@@ -27,7 +27,7 @@ export async function setFlags(context: WorkerContext, payload: SetFlagsPayload)
 }
 
 /** Local rows are deleted last, since a sync would treat the mail as new while it is still on the server. */
-export async function deleteOnServer(context: WorkerContext, payload: DeletePayload): Promise<void> {
+export async function deleteMail(context: WorkerContext, payload: DeletePayload): Promise<void> {
   const { db, provider } = context;
   const folder = db.getFolder(payload.folderId);
   if (!folder) return;
@@ -48,5 +48,5 @@ export function isMailChange(payload: { kind: OutboxPayload["kind"] }): payload 
 }
 
 /** The folder that the mail is in, or was in before the move. */
-export const folderIdOf = (change: MailChange): string =>
+export const sourceFolderIdOf = (change: MailChange): string =>
   change.kind === "move" ? change.fromFolderId : change.folderId;

@@ -1,6 +1,6 @@
 import type { Folder } from "../../../common/records/accounts";
 import { entriesOf, type MailEntry, type MailLists } from "../../../common/records/outbox";
-import { MailboxRebuiltError } from "../../mailProvider";
+import { MailboxRenumberedError } from "../../mailProvider";
 import { isUid } from "../uids";
 import { PendingChanges } from "./pendingChanges";
 import type { WorkerContext } from "./workerContext";
@@ -35,7 +35,7 @@ export async function withResolvedUids<T>(
   try {
     return await work(asQueued, await findUids(context, asQueued, entries, search));
   } catch (error) {
-    if (!(error instanceof MailboxRebuiltError)) throw error;
+    if (!(error instanceof MailboxRenumberedError)) throw error;
     // Only a sync can tell which of several similar messages is which row.
     if (context.db.getFolder(folder.id)?.uidValidity !== error.uidValidity) await context.syncFolder(folder);
     const renumbered = { ...folder, uidValidity: error.uidValidity };
@@ -64,7 +64,7 @@ async function findUids(
     }
     const isFoundBySync = isSameGeneration && stored.folderId === folder.id && isUid(stored.remoteId);
     if (isFoundBySync) return stored.remoteId;
-    const isOtherMail = (uid: string) => isSameGeneration && (pending.rowWithUid(uid) ?? id) !== id;
+    const isOtherMail = (uid: string) => isSameGeneration && (pending.rowIdWithUid(uid) ?? id) !== id;
     const uids = (await provider.findMail(folder, stored, search)).map(({ remoteId }) => remoteId);
     return uids.filter((uid) => !taken.has(uid) && !isOtherMail(uid)).at(-1);
   };

@@ -1,12 +1,12 @@
 import type { Folder } from "../../../common/records/accounts";
 import { entriesOf, type MovePayload, withEntries } from "../../../common/records/outbox";
 import { isVirtualFolder } from "../../../core/mail/virtualFolders";
-import { folderIdOf, isMailChange } from "./mailChanges";
+import { isMailChange, sourceFolderIdOf } from "./mailChanges";
 import { uidsOf, withResolvedUids } from "./mailOnServer";
 import { assignUid, findOnServer } from "./rowUids";
 import type { WorkerContext } from "./workerContext";
 
-const RECORDED_BATCH_MIN = 10;
+const ASSIGN_BATCH_MIN = 10;
 
 /** The UIDs of moved mail in its new folder, by local id. */
 type NewUids = Map<string, string>;
@@ -37,7 +37,7 @@ export async function moveMail(context: WorkerContext, rowId: string, payload: M
   );
   // If this fails, the next sync of the destination finds them.
   await findUnreportedUids(context, destination, payload, newUids).catch(() => {});
-  await db.writeInTurns([...newUids], RECORDED_BATCH_MIN, (batch) => {
+  await db.writeInTurns([...newUids], ASSIGN_BATCH_MIN, (batch) => {
     for (const [id, uid] of batch) assignUid(context, id, destination, uid);
   });
   updateLaterChanges(context, rowId, destination, newUids);
@@ -100,7 +100,7 @@ function updateLaterChanges(
   const later = rows.slice(rows.findIndex(({ id }) => id === rowId) + 1);
   const valid = new Map(newUids);
   for (const { id, payload } of later) {
-    if (!payload || !isMailChange(payload) || folderIdOf(payload) !== destination.id) continue;
+    if (!payload || !isMailChange(payload) || sourceFolderIdOf(payload) !== destination.id) continue;
     const isOutdated = payload.uidValidity && payload.uidValidity !== destination.uidValidity;
     if (!isOutdated && payload.ids.some((mailId) => valid.has(mailId))) {
       const mail = entriesOf(payload).map((entry) => ({

@@ -22,17 +22,18 @@ export class NewMailAnnouncer {
   /** Passes new mail to the services before it is announced, including mail left over from an earlier run. */
   async announce(folder: Folder, isChanged: boolean): Promise<void> {
     const { db, accountId, events } = this.context;
-    const noted = folder.role === "inbox" ? db.listArrivals(accountId) : [];
-    const inInbox = () => db.getMessages(noted).filter(({ folderId }) => folderId === folder.id);
-    const arrivals = inInbox();
+    const arrivalIds = folder.role === "inbox" ? db.listArrivals(accountId) : [];
+    const listStillInInbox = () =>
+      db.getMessages(arrivalIds).filter(({ folderId }) => folderId === folder.id);
+    const arrivals = listStillInInbox();
     if (arrivals.length > 0) {
       await events.onInboxArrivals?.(accountId, arrivals).catch((error) => console.warn("[sync]", error));
     }
-    if (isChanged || noted.length > 0) events.onMessagesChanged?.(accountId, folder.id);
+    if (isChanged || arrivalIds.length > 0) events.onMessagesChanged?.(accountId, folder.id);
     // A stop meanwhile may have interrupted the services: the next start runs them again.
-    if (noted.length === 0 || this.context.isStopped) return;
-    const fresh = inInbox().filter(({ flags }) => !flags.seen);
+    if (arrivalIds.length === 0 || this.context.isStopped) return;
+    const fresh = listStillInInbox().filter(({ flags }) => !flags.seen);
     if (fresh.length > 0) events.onNewMail?.(accountId, fresh);
-    db.deleteArrivals(noted);
+    db.deleteArrivals(arrivalIds);
   }
 }

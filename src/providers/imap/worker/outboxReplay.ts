@@ -7,7 +7,7 @@ import { DeferredMail } from "./deferredMail";
 import type { Delivery } from "./delivery";
 import type { DraftCopies } from "./draftCopies";
 import { isAccountWide } from "./errorKinds";
-import { deleteOnServer, setFlags } from "./mailChanges";
+import { deleteMail, setFlags } from "./mailChanges";
 import { moveMail } from "./moveMail";
 import { Refusals } from "./refusals";
 import { handleRejected, handleTooBig } from "./rejectedSends";
@@ -33,7 +33,7 @@ export class OutboxReplay {
   constructor(
     private readonly context: WorkerContext,
     private readonly delivery: Delivery,
-    private readonly drafts: DraftCopies,
+    private readonly draftCopies: DraftCopies,
   ) {
     this.refusals = new Refusals(context);
   }
@@ -92,7 +92,7 @@ export class OutboxReplay {
         deferred.add(payload);
         continue;
       }
-      if (payload?.kind === "fileSent" && !this.delivery.isPartSent(payload)) continue;
+      if (payload?.kind === "fileSent" && !this.delivery.isAnyPartSent(payload)) continue;
       // Read only now: an earlier row may have changed or removed this one.
       const current = db.getOutbox(id);
       if (!current) continue;
@@ -132,15 +132,15 @@ export class OutboxReplay {
       case "move":
         return moveMail(context, item.id, payload);
       case "delete":
-        return deleteOnServer(context, payload);
+        return deleteMail(context, payload);
       case "send":
         return this.delivery.send(item, payload);
       case "fileSent":
-        return this.delivery.fileCopy(item, payload);
+        return this.delivery.fileSentCopy(item, payload);
       case "saveDraft":
-        return this.drafts.upload(item.id, payload);
+        return this.draftCopies.upload(item.id, payload);
       case "deleteDraft":
-        return this.drafts.remove(payload);
+        return this.draftCopies.remove(payload);
     }
   }
 
@@ -156,7 +156,7 @@ export class OutboxReplay {
         return true;
       }
       if (verdict === "rejected" && payload.kind === "send") {
-        handleRejected(this.context, this.drafts, id, payload, error);
+        handleRejected(this.context, this.draftCopies, id, payload, error);
         return true;
       }
     }

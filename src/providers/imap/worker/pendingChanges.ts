@@ -12,7 +12,7 @@ import { isUid } from "../uids";
 export class PendingChanges {
   private readonly payloads: OutboxPayload[];
   private movingIds?: Set<string>;
-  private movedOutIds?: Map<string, string>;
+  private movedOutByRemoteIdCache?: Map<string, string>;
   private movedOutTraits?: Set<string>;
   private firstCopy?: number;
   private changedFlags?: Map<string, Partial<MessageFlags>>;
@@ -39,23 +39,24 @@ export class PendingChanges {
     return this.payloads.filter((payload) => payload.kind === "move");
   }
 
-  private get movedOut(): MovePayload[] {
+  private get movesOut(): MovePayload[] {
     return this.moves.filter(({ fromFolderId }) => fromFolderId === this.folder.id);
   }
 
   /** Mail that was already moved out of the folder locally: its local ids by its server ids. */
   private get movedOutByRemoteId(): ReadonlyMap<string, string> {
-    if (this.movedOutIds) return this.movedOutIds;
-    this.movedOutIds = new Map();
-    for (const { ids, remoteIds } of this.movedOut.filter((move) => !isOutdated(move, this.folder))) {
-      for (const [at, remoteId] of remoteIds.entries()) this.movedOutIds.set(remoteId, ids[at] ?? "");
+    if (this.movedOutByRemoteIdCache) return this.movedOutByRemoteIdCache;
+    this.movedOutByRemoteIdCache = new Map();
+    for (const { ids, remoteIds } of this.movesOut.filter((move) => !isOutdated(move, this.folder))) {
+      for (const [at, remoteId] of remoteIds.entries())
+        this.movedOutByRemoteIdCache.set(remoteId, ids[at] ?? "");
     }
-    return this.movedOutIds;
+    return this.movedOutByRemoteIdCache;
   }
 
   /** The same for mail whose UID there is unknown. */
   private get movedOutWithoutUid(): MailTraits[] {
-    const ids = this.movedOut.flatMap((move) =>
+    const ids = this.movesOut.flatMap((move) =>
       move.ids.filter((_, at) => isOutdated(move, this.folder) || !isUid(move.remoteIds[at] ?? "")),
     );
     return ids.length === 0 ? [] : this.db.getMessages(ids);
@@ -82,11 +83,11 @@ export class PendingChanges {
   }
 
   /** The id of the row that has this UID in the folder, even if it has been moved out locally. */
-  rowWithUid(uid: string): string | null {
+  rowIdWithUid(uid: string): string | null {
     return this.db.findIdByRemoteId(this.folder.id, uid) ?? this.movedOutByRemoteId.get(uid) ?? null;
   }
 
-  matchesMovedOut(mail: MailTraits & Pick<MessageSummary, "remoteId">): boolean {
+  matchesMovedOutMail(mail: MailTraits & Pick<MessageSummary, "remoteId">): boolean {
     this.movedOutTraits ??= new Set(this.movedOutWithoutUid.map(traitsKey));
     return this.isMovedOut(mail.remoteId) || this.movedOutTraits.has(traitsKey(mail));
   }

@@ -28,6 +28,6 @@ function record({ db, events }: WorkerContext, report: MdnReport): void {
     userAgent: reportingUa,
     linkUrl: null,
   });
-  const now = stored?.changed && db.tracking.get(tracked.id);
-  if (now) events.onTrackingChanged?.(now, stored.recipient);
+  const updatedMessage = stored?.changed && db.tracking.get(tracked.id);
+  if (updatedMessage) events.onTrackingChanged?.(updatedMessage, stored.recipient);
 }

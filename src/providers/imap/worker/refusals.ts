@@ -1,7 +1,7 @@
 import { firstLine } from "../../../common/errors";
 import { entriesOf, type OutboxItem, withEntries } from "../../../common/records/outbox";
 import { isRefusal } from "./errorKinds";
-import { folderIdOf, isMailChange, type MailChange } from "./mailChanges";
+import { isMailChange, type MailChange, sourceFolderIdOf } from "./mailChanges";
 import { assignUid, findOnServer } from "./rowUids";
 import { serverErrorText, type WorkerContext } from "./workerContext";
 
@@ -50,7 +50,7 @@ export class Refusals {
   private emitFailure(change: MailChange, error: unknown, gaveUp: boolean): void {
     const { events, accountId } = this.context;
     events.onChangeFailed?.(accountId, {
-      folderId: folderIdOf(change),
+      folderId: sourceFolderIdOf(change),
       count: change.ids.length,
       gaveUp,
       detail: firstLine(serverErrorText(error)),
@@ -66,7 +66,7 @@ export class Refusals {
   /** Later changes to this mail assumed that it had moved, so they are dropped, too. */
   private async revert(rowId: string, change: MailChange): Promise<void> {
     const { db } = this.context;
-    const folder = db.getFolder(folderIdOf(change));
+    const folder = db.getFolder(sourceFolderIdOf(change));
     const mail = db.getMessages(change.ids);
     const places = folder ? await findOnServer(this.context, folder, mail) : new Map();
     this.drop(rowId);

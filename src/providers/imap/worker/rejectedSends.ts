@@ -2,7 +2,7 @@ import { firstLine } from "../../../common/errors";
 import type { SendPayload } from "../../../common/records/outbox";
 import { findQueuedSend, removeQueuedSend } from "../queuedSend";
 import { isSenderRefused, sizeRejection } from "../sendErrors";
-import { removePart } from "./delivery";
+import { removePartAndDraft } from "./delivery";
 import type { DraftCopies } from "./draftCopies";
 import { serverErrorText, type WorkerContext } from "./workerContext";
 
@@ -32,7 +32,7 @@ export function handleTooBig(
  */
 export function handleRejected(
   context: WorkerContext,
-  drafts: DraftCopies,
+  draftCopies: DraftCopies,
   rowId: string,
   { envelope, draftId }: SendPayload,
   error: unknown,
@@ -56,6 +56,9 @@ export function handleRejected(
   const last = waiting.at(-1);
   // The draft is deleted once the last part is sent.
   if (draftId && last) db.updateOutboxPayload(last.id, { ...last.payload, draftId });
-  else removePart(context, drafts, rowId, draftId).catch((failure) => console.warn("[sync]", failure));
+  else
+    removePartAndDraft(context, draftCopies, rowId, draftId).catch((failure) =>
+      console.warn("[sync]", failure),
+    );
   events.onSendPartial?.(accountId, { messageId, draftId, rejected, detail });
 }

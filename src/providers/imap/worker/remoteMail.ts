@@ -49,7 +49,7 @@ export class RemoteMail {
     const envelopes = found
       .filter(
         (envelope) =>
-          !pending.matchesMovedOut(envelope) && !isNewSinceSync(folder, Number(envelope.remoteId)),
+          !pending.matchesMovedOutMail(envelope) && !isNewSinceSync(folder, Number(envelope.remoteId)),
       )
       .map((envelope) => {
         const id = db.findIdByRemoteId(folder.id, envelope.remoteId) ?? envelope.id;
@@ -94,7 +94,7 @@ export class RemoteMail {
     if (!folder || !destination || uids.length === 0) return new Map();
     await provider.connect();
     const moved = await provider.move(folder, uids.map(String), destination);
-    this.updates.newMail.suppress(destination.id, moved.values());
+    this.updates.announcer.suppress(destination.id, moved.values());
     db.recountFolder(folder.id);
     db.recountFolder(destination.id);
     return moved;

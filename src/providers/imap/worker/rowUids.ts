@@ -30,7 +30,7 @@ export async function findOnServer(
   const free: ListedMail[] = [];
   await processInTurns(listed, CHECK_BATCH_MIN, (batch) => {
     for (const entry of batch) {
-      const holder = pending.rowWithUid(entry.remoteId);
+      const holder = pending.rowIdWithUid(entry.remoteId);
       if (holder && ids.has(holder)) found.set(holder, entry);
       else if (mayTake(entry.remoteId, holder !== null)) free.push(entry);
     }
@@ -111,9 +111,9 @@ export async function resolveMissingUids(context: WorkerContext, folder: Folder)
     for (const [id, { remoteId }] of batch) assignUid(context, id, folder, remoteId);
   });
   // Meanwhile some may have moved on, or come back.
-  const now = new Set((await db.listWithoutUid(folder.id)).map(({ id }) => id));
+  const stillWithoutUid = new Set((await db.listWithoutUid(folder.id)).map(({ id }) => id));
   const { idsBeingMoved: movingNow } = new PendingChanges(db, folder);
-  const gone = withoutUid.filter(({ id }) => !found.has(id) && now.has(id) && !movingNow.has(id));
+  const gone = withoutUid.filter(({ id }) => !found.has(id) && stillWithoutUid.has(id) && !movingNow.has(id));
   await db.writeInTurns(gone, ASSIGN_BATCH_MIN, (batch) => {
     const ids = batch.map(({ id }) => id);
     for (const message of db.getMessages(ids)) passOnLabels(context, message);
@@ -142,7 +142,7 @@ export async function assignUidsFrom(
   const withoutUid = await listWithoutUid(context, folder);
   if (withoutUid.length === 0) return;
   const pending = new PendingChanges(context.db, folder);
-  const free = fetched.filter(({ remoteId }) => pending.rowWithUid(remoteId) === null);
+  const free = fetched.filter(({ remoteId }) => pending.rowIdWithUid(remoteId) === null);
   for (const [{ id }, { remoteId }] of await pairRows(pending, withoutUid, free))
     assignUid(context, id, folder, remoteId);
 }

@@ -80,7 +80,7 @@ export class SentCopies {
     if (sent) this.scheduleRecheck(sent);
   }
 
-  async cleanUpSends(sent: Folder, messageIds: Iterable<string>): Promise<void> {
+  async deleteDuplicatesOfSends(sent: Folder, messageIds: Iterable<string>): Promise<void> {
     if (this.context.isStopped) return;
     const recent = this.readRecentSends();
     for (const messageId of messageIds) {

@@ -30,7 +30,7 @@ export function updateFlags({ db }: WorkerContext, folder: Folder, updates: read
  * A message that was moved locally before the server moved it is stored without a UID. When the server
  * lists it, it is matched to that row instead of being stored again. Returns the envelopes that are new.
  */
-export async function adoptMoved(
+export async function adoptMovedMail(
   context: WorkerContext,
   folder: Folder,
   envelopes: MessageEnvelope[],
@@ -39,7 +39,8 @@ export async function adoptMoved(
   if (envelopes.length === 0) return envelopes;
   const pending = new PendingChanges(db, folder);
   const unknown = envelopes.filter(
-    (envelope) => !db.findIdByRemoteId(folder.id, envelope.remoteId) && !pending.matchesMovedOut(envelope),
+    (envelope) =>
+      !db.findIdByRemoteId(folder.id, envelope.remoteId) && !pending.matchesMovedOutMail(envelope),
   );
   const adopted = await pairRows(pending, await db.listWithoutUid(folder.id), unknown);
   for (const [{ id }, { remoteId }] of adopted) assignUid(context, id, folder, remoteId);
@@ -50,7 +51,7 @@ export async function adoptMoved(
 }
 
 /** Deletes the rows of mail that has left the folder on the server. */
-export async function removeGone(
+export async function removeGoneMail(
   context: WorkerContext,
   folder: Folder,
   removed: readonly string[],

@@ -12,7 +12,7 @@ export function Answer({ result, isIndexReady }: { result: AskAnswer; isIndexRea
   useDailyRerender();
   const { answer, sources, matches, searchOnly, usedEmbeddings } = result;
   const byKeywords = isIndexReady ? "ai.askViaKeywords" : "ai.askViaFts";
-  const way = t(usedEmbeddings ? "ai.askViaEmbeddings" : byKeywords);
+  const searchMethod = t(usedEmbeddings ? "ai.askViaEmbeddings" : byKeywords);
   if (searchOnly) {
     return (
       <>
@@ -21,10 +21,10 @@ export function Answer({ result, isIndexReady }: { result: AskAnswer; isIndexRea
         </h2>
         <ol className="-mx-2">
           {matches.map((match, position) => (
-            <Found key={match.message.id} {...match} position={position + 1} />
+            <FoundMessage key={match.message.id} {...match} position={position + 1} />
           ))}
         </ol>
-        <p className="pt-2 text-xs text-muted">{way}</p>
+        <p className="pt-2 text-xs text-muted">{searchMethod}</p>
       </>
     );
   }
@@ -38,24 +38,24 @@ export function Answer({ result, isIndexReady }: { result: AskAnswer; isIndexRea
           <h2 className="pt-4 pb-1 text-xs font-medium text-muted">{t("ai.sources")}</h2>
           <ul className="-mx-2">
             {sources.map((message) => (
-              <Found key={message.id} message={message} />
+              <FoundMessage key={message.id} message={message} />
             ))}
           </ul>
         </>
       )}
       <p className="pt-2 text-xs text-muted">
-        {way} · {t("ai.mayBeWrong")}
+        {searchMethod} · {t("ai.mayBeWrong")}
       </p>
     </>
   );
 }
 
-interface FoundProps extends Partial<AskMatch> {
+interface FoundMessageProps extends Partial<AskMatch> {
   message: MessageSummary;
   position?: number;
 }
 
-function Found({ message, snippet, position }: FoundProps) {
+function FoundMessage({ message, snippet, position }: FoundMessageProps) {
   const t = useT();
   const { id, accountId, folderId, from, subject, date } = message;
   return (

@@ -21,17 +21,17 @@ const openAiPage = () => useStore.getState().setRoute("ai");
 export function AskInbox() {
   const t = useT();
   const status = useIndexStatus();
-  const hint = t(status?.isSentOut ? "ai.askHintByok" : "ai.askHint");
+  const hint = t(status?.sendsMailOut ? "ai.askHintByok" : "ai.askHint");
   return (
     <AiScreen icon={MessageCircleQuestionMark} title={t("ai.ask")} hint={hint}>
-      {status && !status.available ? <NeedsIndex status={status} /> : <Questions status={status} />}
+      {status && !status.available ? <IndexNeeded status={status} /> : <Questions status={status} />}
     </AiScreen>
   );
 }
 
-function NeedsIndex({ status: { enabled, isSentOut } }: { status: IndexStatus }) {
+function IndexNeeded({ status: { enabled, sendsMailOut } }: { status: IndexStatus }) {
   const t = useT();
-  const off = isSentOut ? "ai.askIndexOffByok" : "ai.askIndexOff";
+  const off = sendsMailOut ? "ai.askIndexOffByok" : "ai.askIndexOff";
   return (
     <div className="flex flex-col items-center gap-3 py-16 text-center text-sm">
       <EmptyIcon icon={Database} />

@@ -41,10 +41,10 @@ export function AiComposerMenu(props: AiComposerMenuProps) {
   const rewrite = useAiOn("rewrite");
   const translate = useAiOn("translate");
   if (!isAllowed || (!write && !rewrite && !translate)) return null;
-  return <HelpButton {...props} offers={{ write, rewrite, translate }} />;
+  return <WritingHelpButton {...props} offers={{ write, rewrite, translate }} />;
 }
 
-function HelpButton({ draft, editor, onMinimize, offers }: AiComposerMenuProps & { offers: Offers }) {
+function WritingHelpButton({ draft, editor, onMinimize, offers }: AiComposerMenuProps & { offers: Offers }) {
   const t = useT();
   const button = useRef<HTMLSpanElement>(null);
   const [open, setOpen] = useState(false);

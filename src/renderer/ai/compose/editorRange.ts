@@ -37,14 +37,14 @@ export class TrackedRange {
     const { state } = this.editor;
     const isUntouched = textBetween(state.doc, this.from, this.to) === this.text;
     const $from = state.doc.resolve(this.from);
-    const isWhole = $from.depth === 0;
+    const startsBetweenBlocks = $from.depth === 0;
     let paragraphs = asParagraphs(state.doc, text, $from.marksAcross(state.doc.resolve(this.to)) ?? []);
     if (isUntouched) {
       paragraphs = paragraphs.append(picturesIn(state.doc, this.from, this.to));
-      const open = isWhole ? 0 : 1;
+      const openDepth = startsBetweenBlocks ? 0 : 1;
       applyChange(
         this.editor,
-        (tr) => tr.replace(this.from, this.to, new Slice(paragraphs, open, open)),
+        (tr) => tr.replace(this.from, this.to, new Slice(paragraphs, openDepth, openDepth)),
         this.from,
       );
     } else {
@@ -106,14 +106,14 @@ function picturesIn(doc: Node, from: number, to: number): Fragment {
 function ownEnd(doc: Node): number {
   const blocks = doc.children;
   const next = blocks.findIndex((block) => block.type.name === "nuveloSignature" || hasQuote(block));
-  let end = endOfText(blocks, next < 0 ? blocks.length : next);
+  let end = endWithoutEmptyBlocks(blocks, next < 0 ? blocks.length : next);
   if (next >= 0 && hasQuote(blocks[next]!) && end > 0 && introducesQuote(blocks[end - 1]!)) {
-    end = endOfText(blocks, end - 1);
+    end = endWithoutEmptyBlocks(blocks, end - 1);
   }
   return blocks.slice(0, end).reduce((size, block) => size + block.nodeSize, 0);
 }
 
-function endOfText(blocks: readonly Node[], before: number): number {
+function endWithoutEmptyBlocks(blocks: readonly Node[], before: number): number {
   return blocks.slice(0, before).findLastIndex(({ content }) => content.size > 0) + 1;
 }
 

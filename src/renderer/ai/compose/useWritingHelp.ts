@@ -30,23 +30,23 @@ export function useWritingHelp(
   const run = async (
     name: string,
     title: string,
-    about: TrackedRange | null,
+    range: TrackedRange | null,
     answer: Promise<AiTextResult>,
   ) => {
     setJob(name);
     try {
-      setResult({ ...(await answer), title, replacedRange: about });
+      setResult({ ...(await answer), title, replacedRange: range });
       onResult();
     } catch (error) {
-      about?.dispose();
+      range?.dispose();
       showAiFailure(error, onMinimize);
     }
     setJob(null);
   };
-  const change = (name: string, title: string, ask: (text: string) => Promise<AiTextResult>) => {
-    const about = rangeForAi(editor);
-    if (about.text.trim()) return void run(name, title, about, ask(about.text));
-    about.dispose();
+  const requestReplacement = (name: string, title: string, ask: (text: string) => Promise<AiTextResult>) => {
+    const range = rangeForAi(editor);
+    if (range.text.trim()) return void run(name, title, range, ask(range.text));
+    range.dispose();
     useStore.getState().showToast(t("ai.nothingSelected"));
   };
   return {
@@ -54,15 +54,15 @@ export function useWritingHelp(
     result,
     write(instruction: string) {
       if (!instruction || job !== null) return;
-      const answered =
+      const answeredMessage =
         inReplyTo && useStore.getState().messages.find(({ messageId }) => messageId === inReplyTo);
-      const request = { accountId, instruction, ...(answered && { messageId: answered.id }) };
+      const request = { accountId, instruction, ...(answeredMessage && { messageId: answeredMessage.id }) };
       void run("write", t("ai.writeTitle"), null, mail.ai.draft(request));
     },
     rewrite: (mode: RewriteMode, title: string) =>
-      change(mode, title, (text) => mail.ai.rewrite({ accountId, text, mode })),
+      requestReplacement(mode, title, (text) => mail.ai.rewrite({ accountId, text, mode })),
     translate: (target: string) =>
-      change(target, t("ai.translateTo", { lang: languageLabel(target) }), (text) =>
+      requestReplacement(target, t("ai.translateTo", { lang: languageLabel(target) }), (text) =>
         mail.ai.translate({ accountId, text, target }),
       ),
     discard: () => setResult(null),

@@ -14,11 +14,11 @@ import { SortExistingButton } from "./SortExistingButton";
 export function PriorityBar() {
   const ai = useStore((state) => state.settings?.ai);
   if (!ai) return null;
-  if (!ai.priorityInbox) return <TurnOn />;
+  if (!ai.priorityInbox) return <TurnOnBar />;
   return (
     <>
-      {!canAiRunAutomatically(ai) && <ChooseFirst />}
-      <Unsorted />
+      {!canAiRunAutomatically(ai) && <ChooseAiBar />}
+      <UnsortedMailBar />
     </>
   );
 }
@@ -36,7 +36,7 @@ function Bar({ text, children }: { text: string; children: ReactNode }) {
   );
 }
 
-function TurnOn() {
+function TurnOnBar() {
   const t = useT();
   return (
     <Bar text={t("ai.sort.offPrompt")}>
@@ -51,7 +51,7 @@ function TurnOn() {
   );
 }
 
-function ChooseFirst() {
+function ChooseAiBar() {
   const t = useT();
   return (
     <Bar text={t("ai.waitsForChoice")}>
@@ -62,7 +62,7 @@ function ChooseFirst() {
   );
 }
 
-function Unsorted() {
+function UnsortedMailBar() {
   const t = useT();
   const status = useSortStatus();
   if (!status || (!status.running && (status.backfilled || status.pending === 0))) return null;

@@ -17,17 +17,17 @@ import { specChips, withoutCondition } from "./specChips";
 /** The conditions that AI read from the query. The user can edit them before the search runs. */
 export function SearchSpecChips() {
   const t = useT();
-  const held = useAiSearch((state) => state.spec);
-  const isLoading = held === "coming";
-  const isThere = held !== null && !isLoading;
+  const searchState = useAiSearch((state) => state.spec);
+  const isLoading = searchState === "coming";
+  const hasSpec = searchState !== null && !isLoading;
   const terms = useRef<HTMLInputElement>(null);
   useFocusListOnUnmount();
   useEffect(() => {
     // The button that had the focus is gone. Focus the field, so that Enter runs the search.
-    if (isThere && document.activeElement === document.body) terms.current?.focus();
-  }, [isThere]);
-  if (held === null) return null;
-  const spec: SearchSpec = held === "coming" ? {} : held;
+    if (hasSpec && document.activeElement === document.body) terms.current?.focus();
+  }, [hasSpec]);
+  if (searchState === null) return null;
+  const spec: SearchSpec = searchState === "coming" ? {} : searchState;
   const run = () => {
     if (isLoading) return;
     useStore.getState().setView({ kind: "aisearch", spec });

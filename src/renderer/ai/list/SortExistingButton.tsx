@@ -33,13 +33,13 @@ export function SortExistingButton({ status, label }: SortExistingProps) {
     setError(null);
     mail.ai.sortStart().catch((failure) => setError(aiErrorInfo(failure, t)));
   };
-  const told = error ?? (status?.error ? aiErrorInfo(status.error, t) : null);
+  const shownError = error ?? (status?.error ? aiErrorInfo(status.error, t) : null);
   return (
     <span className="inline-flex flex-wrap items-center gap-2">
       <Button size="sm" icon={Sparkles} disabled={!status?.enabled || status.pending === 0} onClick={start}>
         {label ?? t("ai.sort.existing")}
       </Button>
-      {told && <AiErrorNotice error={told} />}
+      {shownError && <AiErrorNotice error={shownError} />}
     </span>
   );
 }

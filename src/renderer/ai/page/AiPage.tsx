@@ -13,7 +13,7 @@ import { LocalDetails } from "./local/LocalDetails";
 import { OptionCard } from "./OptionCard";
 import { OwnKeyDetails } from "./OwnKeyDetails";
 import { RunningPanel } from "./RunningPanel";
-import { type AiRuntimeState, useAiRuntime } from "./useAiRuntime";
+import { type ReloadableAiRuntime, useAiRuntime } from "./useAiRuntime";
 
 type Mode = AiPreferences["mode"];
 
@@ -25,8 +25,8 @@ const choose = (mode: Mode) => void editAiSettings({ mode, choiceMade: true, ena
 export function AiPage() {
   const t = useT();
   const ai = useStore((state) => state.settings?.ai);
-  const runtimeState = useAiRuntime();
-  const { runtime } = runtimeState;
+  const aiRuntime = useAiRuntime();
+  const { runtime } = aiRuntime;
   if (!ai) return <p className="p-8 text-sm text-muted">{t("common.loading")}</p>;
   const isSuggested = (mode: Mode) =>
     mode === "local" && !ai.choiceMade && runtime?.hardware.verdict === "good";
@@ -67,8 +67,8 @@ export function AiPage() {
             />
           ))}
         </div>
-        <Details mode={ai.mode} {...runtimeState} />
-        <RunningPanel {...runtimeState} />
+        <Details mode={ai.mode} {...aiRuntime} />
+        <RunningPanel {...aiRuntime} />
         <section>
           <h2 className="pb-3 text-lg font-semibold">{t("aip.prefs.title")}</h2>
           <AiSettings runtime={runtime} />
@@ -78,7 +78,7 @@ export function AiPage() {
   );
 }
 
-function Details({ mode, ...runtimeState }: AiRuntimeState & { mode: Mode }) {
-  if (mode === "local") return <LocalDetails {...runtimeState} />;
+function Details({ mode, ...aiRuntime }: ReloadableAiRuntime & { mode: Mode }) {
+  if (mode === "local") return <LocalDetails {...aiRuntime} />;
   return mode === "byok" ? <OwnKeyDetails /> : <CloudDetails />;
 }

@@ -8,7 +8,7 @@ import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { TextField } from "../../ui/TextField";
 
-const STORED = "•".repeat(12);
+const KEY_MASK = "•".repeat(12);
 
 interface KeyRowProps {
   info: ProviderCatalogEntry;
@@ -24,14 +24,14 @@ export function KeyRow({ info, isStored, onChanged }: KeyRowProps) {
   const t = useT();
   const id = useId();
   const field = useRef<HTMLInputElement>(null);
-  const [typed, setTyped] = useState("");
+  const [typedKey, setTypedKey] = useState("");
   const save = async () => {
-    if (!typed.trim()) return;
+    if (!typedKey.trim()) return;
     try {
-      await mail.ai.setKey(info.id, typed);
+      await mail.ai.setKey(info.id, typedKey);
       // The button is disabled once the field is empty, and would lose the focus.
       field.current?.focus();
-      setTyped("");
+      setTypedKey("");
       useStore.getState().showToast(t("ai.keySaved"));
       onChanged();
     } catch (error) {
@@ -55,13 +55,13 @@ export function KeyRow({ info, isStored, onChanged }: KeyRowProps) {
               type="password"
               autoComplete="off"
               className="h-8!"
-              value={typed}
-              placeholder={isStored ? STORED : info.keyHint || t("ai.apiKeyAny")}
-              onChange={(event) => setTyped(event.target.value)}
+              value={typedKey}
+              placeholder={isStored ? KEY_MASK : info.keyHint || t("ai.apiKeyAny")}
+              onChange={(event) => setTypedKey(event.target.value)}
               onKeyDown={(event) => event.key === "Enter" && void save()}
             />
           </div>
-          <Button icon={KeyRound} disabled={!typed.trim()} onClick={() => void save()}>
+          <Button icon={KeyRound} disabled={!typedKey.trim()} onClick={() => void save()}>
             {t("ai.saveKey")}
           </Button>
           {isStored && <Button onClick={() => void remove()}>{t("ai.clearKey")}</Button>}

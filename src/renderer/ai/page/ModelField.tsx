@@ -16,11 +16,11 @@ interface ModelFieldProps {
   byok: AiKeySettings;
   /** Null until the list has been fetched from the service. */
   models: string[] | null;
-  onModels: (models: string[]) => void;
+  onModelsFetched: (models: string[]) => void;
 }
 
 /** The model to use with a service: one from its list, or any other name. */
-export function ModelField({ info, byok, models, onModels }: ModelFieldProps) {
+export function ModelField({ info, byok, models, onModelsFetched }: ModelFieldProps) {
   const t = useT();
   const id = useId();
   const [asking, setAsking] = useState(false);
@@ -28,7 +28,7 @@ export function ModelField({ info, byok, models, onModels }: ModelFieldProps) {
   const known = [...new Set([...(models ?? info.models), ...(byok.model ? [byok.model] : [])])];
   const ask = async () => {
     setAsking(true);
-    await mail.ai.listModels(info.id, byok.baseUrl).then(onModels, showAiFailure);
+    await mail.ai.listModels(info.id, byok.baseUrl).then(onModelsFetched, showAiFailure);
     setAsking(false);
   };
   return (

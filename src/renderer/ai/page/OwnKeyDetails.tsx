@@ -73,7 +73,7 @@ export function OwnKeyDetails() {
                 void loadKeys();
               }}
             />
-            <ModelField info={info} byok={byok} models={models} onModels={setModels} />
+            <ModelField info={info} byok={byok} models={models} onModelsFetched={setModels} />
           </Fragment>
         )}
         <SettingSwitch

@@ -7,7 +7,7 @@ import { Button } from "../../ui/Button";
 import { classes } from "../../ui/classes";
 import { showAiFailure } from "../shared/showAiFailure";
 import { deleteModel } from "./local/deleteModel";
-import type { AiRuntimeState } from "./useAiRuntime";
+import type { ReloadableAiRuntime } from "./useAiRuntime";
 
 const NOTHING = "—";
 
@@ -26,7 +26,7 @@ interface Fact {
 }
 
 /** The current activity of the chosen AI. */
-export function RunningPanel({ runtime, reload }: AiRuntimeState) {
+export function RunningPanel({ runtime, reload }: ReloadableAiRuntime) {
   const t = useT();
   if (!runtime) return <p className="text-sm text-muted">{t("common.loading")}</p>;
   const { mode, provider, engine } = runtime;
@@ -34,7 +34,7 @@ export function RunningPanel({ runtime, reload }: AiRuntimeState) {
   const facts = [
     { term: t("aip.run.option"), value: t(`aip.${mode}.title`) },
     ...(isBuiltIn ? engineFacts(runtime, t) : serviceFacts(runtime, t)),
-    { term: t("aip.run.last"), value: lastRequest(runtime, t) },
+    { term: t("aip.run.last"), value: lastRequestText(runtime, t) },
   ];
   const run = (request: Promise<unknown>) => void request.then(reload, showAiFailure);
   return (
@@ -87,12 +87,12 @@ const sized = (name: string, size: number) => (size > 0 ? `${name} · ${formatBy
 
 function engineFacts({ engine, modelsDir }: AiRuntimeView, t: Translate): Fact[] {
   const { state, error, modelName, modelSizeBytes, memoryBytes, loaded, maxChatModels, backend } = engine;
-  const held = loaded.map(({ name, bytes }) => sized(name, bytes)).join(" + ");
+  const loadedModels = loaded.map(({ name, bytes }) => sized(name, bytes)).join(" + ");
   return [
     { term: t("aip.run.engine"), value: t(`aip.run.state.${state}`, { error: error ?? "" }) },
     { term: t("aip.run.model"), value: modelName ? sized(modelName, modelSizeBytes) : NOTHING },
     { term: t("aip.run.memory"), value: memoryBytes ? formatBytes(memoryBytes) : NOTHING },
-    { term: t("aip.run.loaded"), value: held || t("aip.run.loadedNone") },
+    { term: t("aip.run.loaded"), value: loadedModels || t("aip.run.loadedNone") },
     {
       term: t("aip.run.together"),
       value: t(maxChatModels > 1 ? "aip.run.togetherTwo" : "aip.run.togetherOne"),
@@ -127,7 +127,7 @@ function cloudState({ reachable, configured, limited }: NonNullable<AiRuntimeVie
   return limited.length > 0 ? "limited" : "ready";
 }
 
-function lastRequest({ lastRequest: last }: AiRuntimeView, t: Translate): string {
+function lastRequestText({ lastRequest: last }: AiRuntimeView, t: Translate): string {
   if (!last) return t("aip.run.none");
   return t("aip.run.lastValue", {
     when: relativeTime(last.at),

@@ -4,14 +4,14 @@ import { useStore } from "../../store/store";
 
 const RELOAD_MS = 5000;
 
-export interface AiRuntimeState {
+export interface ReloadableAiRuntime {
   /** Null until the core has answered. */
   runtime: AiRuntimeView | null;
   reload: () => void;
 }
 
 /** The state of the AI runtime, kept up to date while the component is mounted. */
-export function useAiRuntime(): AiRuntimeState {
+export function useAiRuntime(): ReloadableAiRuntime {
   const [runtime, setRuntime] = useState<AiRuntimeView | null>(null);
   // If the request fails, the last known state is kept.
   const reload = useCallback(() => void mail.ai.runtime().then(setRuntime, () => {}), []);

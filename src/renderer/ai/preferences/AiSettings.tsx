@@ -19,7 +19,7 @@ export function AiSettings({ runtime }: { runtime: AiRuntimeView | null }) {
   const t = useT();
   const { ai } = useSettings();
   const accounts = useStore((state) => state.accounts);
-  const models = ai.mode === "local" ? runtime : null;
+  const localRuntime = ai.mode === "local" ? runtime : null;
   return (
     <>
       <SettingGroup>
@@ -36,7 +36,7 @@ export function AiSettings({ runtime }: { runtime: AiRuntimeView | null }) {
         <h3 className="text-sm font-semibold">{t("ai.features")}</h3>
         <p className="pb-3 text-xs text-pretty text-muted">{t("aip.f.intro")}</p>
         <div className="divide-y rounded-lg border px-4">
-          <FeatureRow name="summary" runs="autoOption" tasks={["summary"]} runtime={models}>
+          <FeatureRow name="summary" runs="autoOption" tasks={["summary"]} runtime={localRuntime}>
             <SettingSwitch
               anchor="aiAutoSummaries"
               label={t("ai.autoSummaries")}
@@ -45,24 +45,24 @@ export function AiSettings({ runtime }: { runtime: AiRuntimeView | null }) {
               onChange={(autoSummaries) => void editAiSettings({ autoSummaries })}
             />
           </FeatureRow>
-          <FeatureRow name="draft" runs="click" tasks={["draft"]} runtime={models} />
-          <FeatureRow name="rewrite" runs="click" tasks={["rewrite", "grammar"]} runtime={models} />
-          <FeatureRow name="translate" runs="click" tasks={["translate"]} runtime={models}>
+          <FeatureRow name="draft" runs="click" tasks={["draft"]} runtime={localRuntime} />
+          <FeatureRow name="rewrite" runs="click" tasks={["rewrite", "grammar"]} runtime={localRuntime} />
+          <FeatureRow name="translate" runs="click" tasks={["translate"]} runtime={localRuntime}>
             <TranslationTarget />
           </FeatureRow>
-          <FeatureRow name="nlSearch" runs="click" tasks={["nlSearch"]} runtime={models} />
-          <FeatureRow name="askInbox" runs="click" tasks={["askInbox"]} runtime={models} />
-          <FeatureRow name="actions" runs="click" tasks={["actions"]} runtime={models} />
-          <FeatureRow name="writingStyle" runs="click" tasks={["style"]} runtime={models}>
+          <FeatureRow name="nlSearch" runs="click" tasks={["nlSearch"]} runtime={localRuntime} />
+          <FeatureRow name="askInbox" runs="click" tasks={["askInbox"]} runtime={localRuntime} />
+          <FeatureRow name="actions" runs="click" tasks={["actions"]} runtime={localRuntime} />
+          <FeatureRow name="writingStyle" runs="click" tasks={["style"]} runtime={localRuntime}>
             {accounts.map(({ id, email }) => (
               <StyleRow key={id} accountId={id} email={email} />
             ))}
           </FeatureRow>
-          <FeatureRow name="priorityInbox" runs="auto" tasks={["classify"]} runtime={models}>
+          <FeatureRow name="priorityInbox" runs="auto" tasks={["classify"]} runtime={localRuntime}>
             <PrioritySection />
           </FeatureRow>
-          <FeatureRow name="followUps" runs="autoNoModel" tasks={[]} runtime={models} />
-          <FeatureRow name="pluginTools" runs="plugin" tasks={["pluginSummary"]} runtime={models} />
+          <FeatureRow name="followUps" runs="autoNoModel" tasks={[]} runtime={localRuntime} />
+          <FeatureRow name="pluginTools" runs="plugin" tasks={["pluginSummary"]} runtime={localRuntime} />
         </div>
       </section>
       <IndexSection runtime={runtime} />

@@ -78,7 +78,7 @@ interface TaskModelProps {
 function TaskModel({ task, isNamed, runtime }: TaskModelProps) {
   const t = useT();
   const { local } = useSettings().ai;
-  const map = local.engine === "ollama" ? "ollamaFeatureModels" : "featureModels";
+  const settingKey = local.engine === "ollama" ? "ollamaFeatureModels" : "featureModels";
   const models =
     local.engine === "ollama"
       ? runtime.ollama.models.map((name) => ({ value: name, label: name }))
@@ -86,20 +86,20 @@ function TaskModel({ task, isNamed, runtime }: TaskModelProps) {
           .filter(({ kind, installed }) => kind === "chat" && installed)
           .map(({ id, name }) => ({ value: id, label: name }));
   const { override, modelName } = runtime.routing[task];
-  const automatic =
+  const automaticLabel =
     !override && modelName ? t("aip.perFeature.autoWith", { name: modelName }) : t("aip.perFeature.auto");
   const choose = (model: string) =>
     editAiSettings((ai) => {
-      const { [task]: _before, ...others } = ai.local[map];
-      return { local: { ...ai.local, [map]: model ? { ...others, [task]: model } : others } };
+      const { [task]: _before, ...others } = ai.local[settingKey];
+      return { local: { ...ai.local, [settingKey]: model ? { ...others, [task]: model } : others } };
     });
   return (
     <span className="inline-flex items-center gap-2 text-xs text-muted">
       {isNamed && t(`aip.task.${task}`)}
       <Select
         label={`${t("aip.perFeature.title")}, ${t(`aip.task.${task}`)}`}
-        value={local[map][task] ?? ""}
-        options={[{ value: "", label: automatic }, ...models]}
+        value={local[settingKey][task] ?? ""}
+        options={[{ value: "", label: automaticLabel }, ...models]}
         onChange={(model) => void choose(model)}
         className="h-7! text-xs! text-ink"
       />

@@ -17,7 +17,7 @@ import { IndexProgressText } from "../shared/IndexProgressText";
 import { showAiFailure } from "../shared/showAiFailure";
 import { useIndexStatus } from "../shared/useStatus";
 
-const SEARCH_MODEL = "nomic-embed-text-v1.5";
+const SEARCH_MODEL_ID = "nomic-embed-text-v1.5";
 const EMBEDDER_TEXT = {
   "this-pc": "ai.indexBy.thisPc",
   ollama: "ai.indexBy.ollama",
@@ -41,10 +41,10 @@ export function IndexSection({ runtime }: { runtime: AiRuntimeView | null }) {
   const status = useIndexStatus(searchModel?.installed);
   const embedder = status?.embedder ?? null;
   // Warn before the switch is turned on: with this provider, indexing sends every message off this computer.
-  const isSent = status?.isSentOut ?? false;
+  const sendsMailOut = status?.sendsMailOut ?? false;
   const isMissing = !embedder && searchModel && !searchModel.installed;
   const size = searchModel ? formatBytes(searchModel.sizeBytes) : "…";
-  const download = runtime?.downloads[SEARCH_MODEL];
+  const download = runtime?.downloads[SEARCH_MODEL_ID];
   const isDownloading = download?.status === "downloading" || download?.status === "verifying";
   return (
     <section className="pb-6">
@@ -55,8 +55,8 @@ export function IndexSection({ runtime }: { runtime: AiRuntimeView | null }) {
       <div className="rounded-lg border px-4 pb-3 text-sm">
         <SettingSwitch
           anchor="aiIndex"
-          label={t(isSent ? "ai.indexToggleByok" : "ai.indexToggle")}
-          hint={t(isSent ? "ai.indexToggleHintByok" : "ai.indexToggleHint")}
+          label={t(sendsMailOut ? "ai.indexToggleByok" : "ai.indexToggle")}
+          hint={t(sendsMailOut ? "ai.indexToggleHintByok" : "ai.indexToggleHint")}
           checked={index.enabled}
           onChange={(on) => void switchIndex(on)}
         />
@@ -69,7 +69,7 @@ export function IndexSection({ runtime }: { runtime: AiRuntimeView | null }) {
           <Button
             className="mt-2"
             disabled={isDownloading}
-            onClick={() => run(mail.ai.modelDownload(SEARCH_MODEL))}
+            onClick={() => run(mail.ai.modelDownload(SEARCH_MODEL_ID))}
           >
             {isDownloading ? <Spinner /> : <Download aria-hidden className="size-4" />}
             {t("ai.indexGetModel", { size })}

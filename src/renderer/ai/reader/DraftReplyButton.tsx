@@ -25,8 +25,8 @@ export function DraftReplyButton({ thread, active }: ThreadHelpProps) {
   const isOn = useAiOn("draft");
   const latest = thread.at(-1) ?? active;
   const sender = latest.from?.email.toLowerCase();
-  const own = useAccount(active.accountId)?.identities.some(({ email }) => email.toLowerCase() === sender);
-  if (!isOn || !sender || own) return null;
+  const isOwn = useAccount(active.accountId)?.identities.some(({ email }) => email.toLowerCase() === sender);
+  if (!isOn || !sender || isOwn) return null;
   return <ReplyButton key={latest.id} active={active} latest={latest} />;
 }
 
@@ -56,14 +56,14 @@ function ReplyButton({ active, latest }: { active: MessageSummary; latest: Messa
     const { accountId } = active;
     try {
       // Request both at once: the app may be locked by the time a later request is made.
-      const [{ text }, answer] = await Promise.all([
+      const [{ text }, quotedReply] = await Promise.all([
         mail.ai.draft({ accountId, messageId: latest.id, instruction: INSTRUCTION }),
         mail.compose.quoteFor(latest.id, "reply"),
       ]);
       const letter = {
-        ...answer,
-        html: textToHtml(text) + answer.html.replace(/^<p><\/p>/, ""),
-        text: `${text}\n\n${answer.text}`.trim(),
+        ...quotedReply,
+        html: textToHtml(text) + quotedReply.html.replace(/^<p><\/p>/, ""),
+        text: `${text}\n\n${quotedReply.text}`.trim(),
       };
       // A new letter can't be saved while the app is locked, so it waits in an open compose window.
       if (isElsewhere(active.id) && !useStore.getState().locked) await keepForLater(letter);

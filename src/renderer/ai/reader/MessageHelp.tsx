@@ -27,20 +27,20 @@ export function MessageHelp({ message, translation, onTranslation }: MessageHelp
   const canTranslate = useAiOn("translate");
   const canExtract = useAiOn("actions");
   const target = useTargetLanguage();
-  const [busy, setBusy] = useState<"translate" | "actions" | null>(null);
+  const [runningJob, setRunningJob] = useState<"translate" | "actions" | null>(null);
   const [actions, setActions] = useState<ActionItems | "coming" | null>(null);
   const [error, setError] = useState<AiFailureInfo | null>(null);
   if (!canTranslate && !canExtract) return null;
 
   const run = async (job: "translate" | "actions", work: () => Promise<void>) => {
-    setBusy(job);
+    setRunningJob(job);
     setError(null);
     try {
       await work();
     } catch (failure) {
       setError(aiErrorInfo(failure, t));
     }
-    setBusy(null);
+    setRunningJob(null);
   };
   const { id: messageId, accountId } = message;
   const translate = () => {
@@ -64,16 +64,16 @@ export function MessageHelp({ message, translation, onTranslation }: MessageHelp
     <div ref={restoreLostFocus} className="px-3 pt-1.5 pb-1">
       <div className="flex flex-wrap items-center gap-x-1 gap-y-1.5">
         {canTranslate && (
-          <Button variant="quiet" size="sm" disabled={busy === "translate"} onClick={translate}>
-            {busy === "translate" ? <Spinner /> : <Languages aria-hidden className="size-4" />}
+          <Button variant="quiet" size="sm" disabled={runningJob === "translate"} onClick={translate}>
+            {runningJob === "translate" ? <Spinner /> : <Languages aria-hidden className="size-4" />}
             {translation === null
               ? t("ai.translateTo", { lang: languageLabel(target) })
               : t("ai.showOriginal")}
           </Button>
         )}
         {canExtract && (
-          <Button variant="quiet" size="sm" disabled={busy === "actions"} onClick={extract}>
-            {busy === "actions" ? <Spinner /> : <ListChecks aria-hidden className="size-4" />}
+          <Button variant="quiet" size="sm" disabled={runningJob === "actions"} onClick={extract}>
+            {runningJob === "actions" ? <Spinner /> : <ListChecks aria-hidden className="size-4" />}
             {t("ai.extractActions")}
           </Button>
         )}

@@ -14,10 +14,10 @@ import { type SummaryRequest, useSummary } from "./useSummary";
 export function ThreadSummary({
   reply,
   openId,
-  ...of
+  ...request
 }: SummaryRequest & { reply: ReactNode; openId: string }) {
   const t = useT();
-  const { summary, loading, error, isShown, summarize } = useSummary(of);
+  const { summary, loading, error, isShown, summarize } = useSummary(request);
   /** An automatic summary is collapsed to two lines: most people open a mail to read the mail. */
   const [isOpen, setOpen] = useState(false);
   const ask = (regenerate: boolean) => {

@@ -47,8 +47,8 @@ const BRIDGE_PREFIX = /^Error invoking remote method '[^']*': (?:Ai)?Error: /;
 
 /** Describes a failed AI request in one sentence, in the user's language. */
 export function aiErrorInfo(error: unknown, t: Translate): AiFailureInfo {
-  const raw = (error instanceof Error ? error.message : String(error)).replace(BRIDGE_PREFIX, "");
-  const { code, text } = parseAiCode(raw);
+  const errorText = (error instanceof Error ? error.message : String(error)).replace(BRIDGE_PREFIX, "");
+  const { code, text } = parseAiCode(errorText);
   // These errors have the same code as an unreachable Ollama, although it is running.
   if (/^Pick an Ollama model|^Ollama doesn't have the model/.test(text)) {
     return { message: t("ai.err.ollamaModel"), isFixableOnAiPage: true };

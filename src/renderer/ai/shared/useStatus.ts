@@ -20,9 +20,9 @@ function useStatus<Status>(
     const show = (answer: Status) => {
       if (current) setStatus(answer);
     };
-    const request = () => void load().then(show, () => {});
-    request();
-    const stop = subscribe(show, request);
+    const fetchStatus = () => void load().then(show, () => {});
+    fetchStatus();
+    const stop = subscribe(show, fetchStatus);
     return () => {
       current = false;
       stop();

@@ -19,10 +19,10 @@ function colourWithin(element: HTMLElement, inherited: string | null): string | 
  * Writes the colour of a paragraph, a cell or bold text onto its words, because the editor reads colours only from
  * `span` and `font`. Links have a colour of their own.
  */
-export function writeBlockColours(parent: HTMLElement, inherited: string | null = null): void {
+export function copyBlockColoursToText(parent: HTMLElement, inherited: string | null = null): void {
   for (const node of [...parent.childNodes]) {
     if (node instanceof HTMLElement) {
-      if (node.localName !== "a") writeBlockColours(node, colourWithin(node, inherited));
+      if (node.localName !== "a") copyBlockColoursToText(node, colourWithin(node, inherited));
     } else if (inherited && node instanceof Text && node.data.trim()) {
       const span = parent.ownerDocument.createElement("span");
       span.style.color = inherited;

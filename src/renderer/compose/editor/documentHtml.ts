@@ -30,11 +30,11 @@ export function blockContent(block: Node): HtmlAndText {
   holder.append(serializer.serializeNode(block, { document: elementFactory }));
   preserveSpaces(holder);
   const textSerializers = getTextSerializersFromSchema(SCHEMA);
-  const ownText = textSerializers[block.type.name];
+  const serializeText = textSerializers[block.type.name];
   const result = {
     html: holder.innerHTML,
-    text: ownText
-      ? ownText({ node: block, pos: 0, parent: block, index: 0, range: { from: 0, to: 0 } })
+    text: serializeText
+      ? serializeText({ node: block, pos: 0, parent: block, index: 0, range: { from: 0, to: 0 } })
       : getTextBetween(block, { from: 0, to: block.content.size }, { textSerializers }),
   };
   contentCache.set(block, result);

@@ -57,14 +57,14 @@ export const ListLettering = Extension.create({
   ],
 });
 
-function emptyCopyAfter(list: HTMLOListElement): HTMLOListElement {
+function insertEmptyCopyAfter(list: HTMLOListElement): HTMLOListElement {
   const copy = list.cloneNode() as HTMLOListElement;
   list.after(copy);
   return copy;
 }
 
 /** The editor's lists only count upwards from their start, so a new list begins wherever the numbers jump. */
-export function splitAtJumps(list: HTMLOListElement): void {
+export function splitWhereNumbersJump(list: HTMLOListElement): void {
   const items = [...list.children];
   const step = list.reversed ? -1 : 1;
   let number = list.reversed && !list.hasAttribute("start") ? items.length : list.start;
@@ -74,7 +74,7 @@ export function splitAtJumps(list: HTMLOListElement): void {
     if (item.localName === "li") {
       if (item.hasAttribute("value")) number = (item as HTMLLIElement).value;
       if (number !== expected) {
-        if (item !== items[0]) part = emptyCopyAfter(part);
+        if (item !== items[0]) part = insertEmptyCopyAfter(part);
         part.start = number;
       }
       expected = number + 1;

@@ -5,7 +5,7 @@ import type { Transaction } from "@tiptap/pm/state";
 const INDENT_PX = 40;
 const INDENT_MAX = 8;
 const TEXT_BLOCKS = ["paragraph", "heading"];
-const DIRECTED = [...TEXT_BLOCKS, "blockquote", "bulletList", "orderedList"];
+const DIRECTED_BLOCKS = [...TEXT_BLOCKS, "blockquote", "bulletList", "orderedList"];
 
 declare module "@tiptap/core" {
   interface Commands<ReturnType> {
@@ -38,7 +38,7 @@ function changeNodes(
   return tr.steps.length > before;
 }
 
-function headingsToText(tr: Transaction, paragraph: NodeType): void {
+function convertHeadingsToParagraphs(tr: Transaction, paragraph: NodeType): void {
   const { from, to } = tr.selection;
   tr.doc.nodesBetween(from, to, ({ type, attrs }, position) => {
     if (type.name === "heading") tr.setNodeMarkup(position, paragraph, { ...attrs, level: undefined });
@@ -90,7 +90,7 @@ export const Indent = Extension.create({
             .setTextDirection(null)
             .command(({ tr, state }) => {
               changeNodes(tr, TEXT_BLOCKS, "indent", () => 0);
-              headingsToText(tr, state.schema.nodes.paragraph!);
+              convertHeadingsToParagraphs(tr, state.schema.nodes.paragraph!);
               return true;
             })
             .run(),
@@ -125,7 +125,7 @@ export const TextDirection = Extension.create({
 
   addGlobalAttributes: () => [
     {
-      types: DIRECTED,
+      types: DIRECTED_BLOCKS,
       attributes: {
         dir: {
           default: null,
@@ -140,7 +140,7 @@ export const TextDirection = Extension.create({
     setTextDirection:
       (direction) =>
       ({ tr }) => {
-        changeNodes(tr, DIRECTED, "dir", () => (direction === "rtl" ? "rtl" : null));
+        changeNodes(tr, DIRECTED_BLOCKS, "dir", () => (direction === "rtl" ? "rtl" : null));
         return true;
       },
   }),

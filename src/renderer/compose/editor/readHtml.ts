@@ -1,9 +1,9 @@
 import { SIGNATURE_MARKER } from "../../../common/signatures";
-import { removeHeavySpans } from "../../mailHtml/heavyTables";
+import { removeHeavyCellSpans } from "../../mailHtml/heavyTables";
 import { limitNesting } from "../../mailHtml/nesting";
-import { writeBlockColours } from "./blockColours";
+import { copyBlockColoursToText } from "./blockColours";
 import { convertGapsToSpaces } from "./gaps";
-import { splitAtJumps } from "./numberedLists";
+import { splitWhereNumbersJump } from "./numberedLists";
 import { INCOMING_QUOTE } from "./readableColours";
 import { removeHiddenElements } from "./removeHiddenElements";
 import { inlineSheetStyles } from "./sheetStyles";
@@ -19,13 +19,13 @@ const INLINE = "a, b, em, font, i, label, small, span, strong, u";
  */
 export function readHtml(html: string): HTMLElement {
   // Named elements replace the properties of their form or document: `<img name="body">` would become `page.body`.
-  const formless = limitNesting(html.replace(/(<\/?)form(?=[\s/>])/gi, "$1div"));
-  const page = new DOMParser().parseFromString(`<!doctype html><body>${formless}`, "text/html");
+  const htmlWithoutForms = limitNesting(html.replace(/(<\/?)form(?=[\s/>])/gi, "$1div"));
+  const page = new DOMParser().parseFromString(`<!doctype html><body>${htmlWithoutForms}`, "text/html");
   for (const element of Document.prototype.querySelectorAll.call(page, "[name], object")) {
     element.removeAttribute("name");
     if (element.localName === "object") element.removeAttribute("id");
   }
-  removeHeavySpans(page.body);
+  removeHeavyCellSpans(page.body);
   convertStylesToMarkup(page);
   return page.body;
 }
@@ -44,9 +44,9 @@ export function convertStylesToMarkup(page: Document): void {
   keepWordsApart(body);
   convertGapsToSpaces(body);
   keepLinksInCode(body);
-  for (const list of body.querySelectorAll("ol")) splitAtJumps(list);
+  for (const list of body.querySelectorAll("ol")) splitWhereNumbersJump(list);
   for (const quote of body.querySelectorAll<HTMLElement>(`body > ${INCOMING_QUOTE}`))
-    writeBlockColours(quote);
+    copyBlockColoursToText(quote);
   for (const { block, content } of signatures) block.append(...content);
 }
 

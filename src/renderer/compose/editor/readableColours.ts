@@ -1,5 +1,5 @@
 import { BLACK, contrast, parseColor, WHITE } from "../../mailHtml/colours";
-import { SENT_HEADER_STYLE, SENT_QUOTE_STYLE } from "../emailHtml";
+import { SENT_HEADER_CELL_STYLE, SENT_QUOTE_STYLE } from "../emailHtml";
 
 /**
  * The editor keeps the colours of text but not those of cells and blocks, which can leave quoted or pasted text
@@ -10,7 +10,7 @@ import { SENT_HEADER_STYLE, SENT_QUOTE_STYLE } from "../emailHtml";
 /** Marks the coloured elements of pasted HTML. */
 export const PASTED_MARKER = "data-nuvelo-pasted";
 
-const KEPT_BACKGROUND = `span, font, th[style$="${SENT_HEADER_STYLE}"]`;
+const KEPT_BACKGROUND = `span, font, th[style$="${SENT_HEADER_CELL_STYLE}"]`;
 const LOST_BACKGROUND = `[bgcolor], [background], [style*="background" i]:not(${KEPT_BACKGROUND})`;
 /** A quote that isn't part of a letter of our own that comes back. */
 export const INCOMING_QUOTE = `blockquote:not([style="${SENT_QUOTE_STYLE}"])`;

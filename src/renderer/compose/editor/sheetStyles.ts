@@ -40,12 +40,12 @@ export function inlineSheetStyles(page: Document): void {
     })
     .sort((a, b) => a.specificity - b.specificity)
     .reverse();
-  const own = beforeQuote(page, sheets[0]!);
+  const writersElements = beforeQuote(page, sheets[0]!);
   const end = performance.now() + TIMEOUT_MS;
   for (const { selector, style } of strongestFirst) {
     if (performance.now() > end) return;
     for (const element of page.querySelectorAll<HTMLElement>(selector)) {
-      if (!own.has(element)) addMissingStyles(style, element);
+      if (!writersElements.has(element)) addMissingStyles(style, element);
     }
   }
 }

@@ -2,7 +2,7 @@ import { type Editor, Extension } from "@tiptap/core";
 import { focusEnd } from "./focusEnd";
 import { NORMAL_SIZE_PX, sizePx, stepSize } from "./formats";
 
-interface ComposeKeys {
+interface ShortcutCallbacks {
   onLink: () => void;
   onSend: () => void;
 }
@@ -46,7 +46,7 @@ function addLineBelowTable(editor: Editor): boolean {
 }
 
 /** The shortcuts of webmail programs. Keyboards report some of them as either of the key's characters. */
-export const GmailShortcuts = Extension.create<ComposeKeys>({
+export const GmailShortcuts = Extension.create<ShortcutCallbacks>({
   name: "gmailShortcuts",
   priority: 1000,
   addOptions: () => ({ onLink: () => {}, onSend: () => {} }),

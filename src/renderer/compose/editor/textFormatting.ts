@@ -49,12 +49,13 @@ function colourOf(element: HTMLElement): string | null {
   return normalizeHex(element.style.color || attribute) ?? normalizeHex(`#${attribute}`);
 }
 
-const styled = (style: (value: string) => string, name: string) => (attributes: Record<string, unknown>) => {
-  const value = attributes[name];
-  return typeof value === "string" && value ? { style: style(value) } : {};
-};
+const renderAsStyle =
+  (style: (value: string) => string, name: string) => (attributes: Record<string, unknown>) => {
+    const value = attributes[name];
+    return typeof value === "string" && value ? { style: style(value) } : {};
+  };
 
-const READ = {
+const STYLE_READERS = {
   fontFamily: (element: HTMLElement) => element.style.fontFamily || faceOf(element),
   fontSize: fontSizeOf,
   color: colourOf,
@@ -62,15 +63,18 @@ const READ = {
 };
 const coloursOf = (element: HTMLElement) =>
   readableColours(element, {
-    color: nearest(READ.color)(element),
-    backgroundColor: nearest(READ.backgroundColor)(element),
+    color: nearest(STYLE_READERS.color)(element),
+    backgroundColor: nearest(STYLE_READERS.backgroundColor)(element),
   });
 
 function matchStyledElement(element: HTMLElement): Record<string, never> | false {
-  if (!Object.values(READ).some((read) => read(element))) return false;
+  if (!Object.values(STYLE_READERS).some((read) => read(element))) return false;
   const { color, backgroundColor } = coloursOf(element);
   const isKept =
-    color || backgroundColor || nearest(READ.fontFamily)(element) || nearest(READ.fontSize)(element);
+    color ||
+    backgroundColor ||
+    nearest(STYLE_READERS.fontFamily)(element) ||
+    nearest(STYLE_READERS.fontSize)(element);
   return isKept ? {} : false;
 }
 
@@ -96,23 +100,26 @@ export const TextFormatting = Extension.create({
       attributes: {
         fontFamily: {
           default: null,
-          parseHTML: nearest(READ.fontFamily),
-          renderHTML: styled((stack) => `font-family: ${stack}`, "fontFamily"),
+          parseHTML: nearest(STYLE_READERS.fontFamily),
+          renderHTML: renderAsStyle((stack) => `font-family: ${stack}`, "fontFamily"),
         },
         fontSize: {
           default: null,
-          parseHTML: nearest(READ.fontSize),
-          renderHTML: styled((size) => `font-size: ${size}`, "fontSize"),
+          parseHTML: nearest(STYLE_READERS.fontSize),
+          renderHTML: renderAsStyle((size) => `font-size: ${size}`, "fontSize"),
         },
         color: {
           default: null,
           parseHTML: (element) => coloursOf(element).color,
-          renderHTML: styled((colour) => `color: ${colour}; --zm47-dk-fg: ${darkInk(colour)}`, "color"),
+          renderHTML: renderAsStyle(
+            (colour) => `color: ${colour}; --zm47-dk-fg: ${darkInk(colour)}`,
+            "color",
+          ),
         },
         backgroundColor: {
           default: null,
           parseHTML: (element) => coloursOf(element).backgroundColor,
-          renderHTML: styled(
+          renderHTML: renderAsStyle(
             (colour) => `background-color: ${colour}; --zm47-dk-bg: ${darkBackground(colour)}`,
             "backgroundColor",
           ),

@@ -17,7 +17,7 @@ import { GmailShortcuts } from "./shortcuts";
 import { TYPING_RULES } from "./typing";
 
 /** The pieces that the editor shows differently from how they are sent. */
-const SHOWN = new Map<string, AnyExtension>([
+const ON_SCREEN_EXTENSIONS = new Map<string, AnyExtension>([
   ["image", ResizableImage],
   ["nuveloSignature", ShownSignature],
 ]);
@@ -33,9 +33,9 @@ export const contentOf = (editor: Editor) => documentContent(editor.state.doc);
 
 /** The text editor of one compose window, which keeps the draft up to date with every change. */
 export function useComposeEditor(draft: OpenDraft, callbacks: EditorCallbacks): Editor {
-  const latest = useRef(callbacks);
-  latest.current = callbacks;
-  const [pasting] = useState(() => pasteProps((files) => latest.current.onFiles(files)));
+  const latestCallbacks = useRef(callbacks);
+  latestCallbacks.current = callbacks;
+  const [pasteHandlers] = useState(() => pasteProps((files) => latestCallbacks.current.onFiles(files)));
   const [start] = useState(() => parseDocument(draft.current.html).toJSON());
 
   const sendPicturesAndReadContent = (editor: Editor): ReturnType<typeof contentOf> => {
@@ -46,11 +46,11 @@ export function useComposeEditor(draft: OpenDraft, callbacks: EditorCallbacks): 
 
   return useEditor({
     extensions: [
-      ...EXTENSIONS.map((extension) => SHOWN.get(extension.name) ?? extension),
+      ...EXTENSIONS.map((extension) => ON_SCREEN_EXTENSIONS.get(extension.name) ?? extension),
       Placeholder.configure({ placeholder: () => t("compose.placeholder") }),
       GmailShortcuts.configure({
-        onLink: () => latest.current.onLink(),
-        onSend: () => latest.current.onSend(),
+        onLink: () => latestCallbacks.current.onLink(),
+        onSend: () => latestCallbacks.current.onSend(),
       }),
     ],
     content: start,
@@ -71,14 +71,14 @@ export function useComposeEditor(draft: OpenDraft, callbacks: EditorCallbacks): 
         spellcheck: "true",
       },
       clipboardSerializer: new CopySerializer(),
-      ...pasting,
+      ...pasteHandlers,
       handleDrop(view, event, _, moved) {
         if (moved || !hasExternalFiles(event.dataTransfer)) return false;
         event.preventDefault();
         const place = view.posAtCoords({ left: event.clientX, top: event.clientY });
         const editor = (view.dom as HTMLElement & { editor: Editor }).editor;
         if (place) editor.commands.setTextSelection(place.pos);
-        latest.current.onFiles(filesFrom(event.dataTransfer));
+        latestCallbacks.current.onFiles(filesFrom(event.dataTransfer));
         return true;
       },
     },

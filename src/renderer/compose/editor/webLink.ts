@@ -72,7 +72,7 @@ function updateLinkTarget(before: EditorState, after: EditorState): Transaction 
 export const WebLink = Link.extend({
   addAttributes: () => ({ href: { default: null } }),
   addProseMirrorPlugins() {
-    const typedOut = new Plugin({
+    const autolinkPlugin = new Plugin({
       appendTransaction: (changes, before, after) =>
         changes.some(({ docChanged }) => docChanged) ? updateLinkTarget(before, after) : null,
       props: {
@@ -89,7 +89,7 @@ export const WebLink = Link.extend({
         },
       },
     });
-    return [...(this.parent?.() ?? []), typedOut];
+    return [...(this.parent?.() ?? []), autolinkPlugin];
   },
 }).configure({
   openOnClick: false,

@@ -16,14 +16,14 @@ interface DropOverlayProps {
 /** Covers the compose window while files are dragged over it, and offers to insert or attach them. */
 export function DropOverlay({ onDropInline, onDropAttach, onLeave }: DropOverlayProps) {
   const t = useT();
-  const [over, setOver] = useState<"inline" | "attach" | null>(null);
+  const [hoveredZone, setHoveredZone] = useState<"inline" | "attach" | null>(null);
 
-  const zone = (name: "inline" | "attach", take: FilesHandler) => ({
-    lit: over === name,
+  const zoneProps = (name: "inline" | "attach", take: FilesHandler) => ({
+    lit: hoveredZone === name,
     onDragOver(event: DragEvent) {
       event.preventDefault();
       event.dataTransfer.dropEffect = "copy";
-      setOver(name);
+      setHoveredZone(name);
     },
     onDrop(event: DragEvent) {
       event.preventDefault();
@@ -41,13 +41,13 @@ export function DropOverlay({ onDropInline, onDropAttach, onLeave }: DropOverlay
         title={t("editor.drop.inline")}
         hint={t("editor.drop.inlineHint")}
         className="flex-1"
-        {...zone("inline", onDropInline)}
+        {...zoneProps("inline", onDropInline)}
       />
       <Zone
         icon={Paperclip}
         title={t("editor.drop.attach")}
         className="h-28"
-        {...zone("attach", onDropAttach)}
+        {...zoneProps("attach", onDropAttach)}
       />
     </div>
   );

@@ -32,15 +32,16 @@ async function withoutUnreadable(files: readonly File[]): Promise<File[]> {
 export async function addFiles(
   draft: OpenDraft,
   editor: Editor,
-  given: readonly File[],
+  filesAndFolders: readonly File[],
   mode: "inline" | "attach",
   onError: (message: string) => void,
 ): Promise<void> {
-  const found = given.filter((file) => !isFolder(file));
-  if (found.length < given.length) onError(t("error.letter-file-folder"));
-  const files = await withoutUnreadable(found);
+  const withoutFolders = filesAndFolders.filter((file) => !isFolder(file));
+  if (withoutFolders.length < filesAndFolders.length) onError(t("error.letter-file-folder"));
+  const files = await withoutUnreadable(withoutFolders);
   // The browser leaves out files whose names it can't handle, perhaps all of them.
-  if (files.length < found.length || given.length === 0) onError(t("error.letter-file-unreadable"));
+  if (files.length < withoutFolders.length || filesAndFolders.length === 0)
+    onError(t("error.letter-file-unreadable"));
   const isPicture = (file: File) => mode === "inline" && isInlineImage(file);
   for (const picture of files.filter(isPicture)) await insertPicture(editor, picture);
   const others = files.filter((file) => !isPicture(file));

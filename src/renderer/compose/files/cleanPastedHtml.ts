@@ -1,4 +1,4 @@
-import { writeBlockColours } from "../editor/blockColours";
+import { copyBlockColoursToText } from "../editor/blockColours";
 import { PASTED_MARKER } from "../editor/readableColours";
 import { convertStylesToMarkup } from "../editor/readHtml";
 
@@ -38,7 +38,7 @@ function cleanStyle(element: HTMLElement): void {
   else element.removeAttribute("style");
 }
 
-const COPIED_HERE = "data-pm-slice";
+const EDITOR_COPY_MARKER = "data-pm-slice";
 const NUMBER_MAX = 1000;
 
 const isListItem = (element: Element | null): element is HTMLElement =>
@@ -88,7 +88,7 @@ function removeComments(document: Document): void {
  * Text copied from the editor carries a mark that lists its enclosing blocks. Any web page can forge that
  * mark, and its values bypass the HTML parser, so only plain words and numbers are kept.
  */
-function plainMark(mark: string): string {
+function sanitizeCopyMark(mark: string): string {
   const [, depths = "", blocks = ""] = /^([^[]*)(\[.*)$/s.exec(mark) ?? [];
   const plain = (_: string, value: unknown) =>
     (typeof value === "string" && /\W/.test(value)) || Number(value) > NUMBER_MAX ? null : value;
@@ -100,10 +100,10 @@ function plainMark(mark: string): string {
 }
 
 export function cleanPastedHtml(html: string): string {
-  if (html.includes(COPIED_HERE)) {
+  if (html.includes(EDITOR_COPY_MARKER)) {
     const { body } = new DOMParser().parseFromString(html, "text/html");
-    for (const element of body.querySelectorAll(`[${COPIED_HERE}]`)) {
-      element.setAttribute(COPIED_HERE, plainMark(element.getAttribute(COPIED_HERE)!));
+    for (const element of body.querySelectorAll(`[${EDITOR_COPY_MARKER}]`)) {
+      element.setAttribute(EDITOR_COPY_MARKER, sanitizeCopyMark(element.getAttribute(EDITOR_COPY_MARKER)!));
     }
     // The rest is already clean.
     return body.innerHTML;
@@ -121,7 +121,7 @@ export function cleanPastedHtml(html: string): string {
   }
   wordLists(document);
   convertStylesToMarkup(document);
-  writeBlockColours(document.body);
+  copyBlockColoursToText(document.body);
   for (const element of document.querySelectorAll("style, script, meta, link, title, xml")) element.remove();
   convertEmptyLines(document);
   for (const element of document.body.querySelectorAll<HTMLElement>("*")) {

@@ -52,7 +52,7 @@ export function FromPicker({ accounts, accountId, identityEmail, onChange }: Fro
   const ofAccount = options.filter((option) => option.accountId === accountId);
   const current =
     ofAccount.find(({ email }) => email.toLowerCase() === identityEmail.toLowerCase()) ?? ofAccount[0];
-  const several = accounts.length > 1;
+  const hasSeveralAccounts = accounts.length > 1;
 
   return (
     <>
@@ -72,7 +72,7 @@ export function FromPicker({ accounts, accountId, identityEmail, onChange }: Fro
       >
         {current && <Dot color={current.color} />}
         <span className="truncate">{current?.label ?? identityEmail}</span>
-        {several && current && (
+        {hasSeveralAccounts && current && (
           <span className="shrink-0 text-xs font-medium" style={{ color: accountInk(current.color) }}>
             · {labels.get(current.accountId) ?? current.accountName}
           </span>
@@ -83,7 +83,7 @@ export function FromPicker({ accounts, accountId, identityEmail, onChange }: Fro
         <Menu role="listbox" label={t("compose.from")} anchor={button.current} onClose={() => setOpen(false)}>
           {options.map((option, position) => (
             <Fragment key={`${option.accountId}:${option.email}`}>
-              {several && option.accountId !== options[position - 1]?.accountId && (
+              {hasSeveralAccounts && option.accountId !== options[position - 1]?.accountId && (
                 <MenuHeading>
                   <span className="flex items-center gap-2">
                     <Dot color={option.color} />

@@ -24,11 +24,11 @@ interface HeaderRowsProps {
 export function HeaderRows({ draft, openDraft, editor, onError }: HeaderRowsProps) {
   const t = useT();
   const accounts = useStore((state) => state.accounts);
-  const [ccAtFirst] = useState(draft.cc.length + draft.bcc.length > 0);
-  const [showCc, setShowCc] = useState(ccAtFirst);
-  const [emptyAtFirst] = useState(draft.to.length === 0);
+  const [hadCcAtFirst] = useState(draft.cc.length + draft.bcc.length > 0);
+  const [showCc, setShowCc] = useState(hadCcAtFirst);
+  const [hadNoRecipients] = useState(draft.to.length === 0);
 
-  const addresses = (field: "to" | "cc" | "bcc") => ({
+  const addressInputProps = (field: "to" | "cc" | "bcc") => ({
     label: t(`compose.${field}`),
     value: draft[field],
     onChange: (list: EmailAddress[]) => openDraft.patch({ [field]: list }),
@@ -74,15 +74,15 @@ export function HeaderRows({ draft, openDraft, editor, onError }: HeaderRowsProp
           )
         }
       >
-        <AddressInput autoFocus={emptyAtFirst} {...addresses("to")} />
+        <AddressInput autoFocus={hadNoRecipients} {...addressInputProps("to")} />
       </HeaderRow>
       {showCc && (
         <>
           <HeaderRow label={t("compose.cc")}>
-            <AddressInput autoFocus={!ccAtFirst} {...addresses("cc")} />
+            <AddressInput autoFocus={!hadCcAtFirst} {...addressInputProps("cc")} />
           </HeaderRow>
           <HeaderRow label={t("compose.bcc")}>
-            <AddressInput {...addresses("bcc")} />
+            <AddressInput {...addressInputProps("bcc")} />
           </HeaderRow>
         </>
       )}

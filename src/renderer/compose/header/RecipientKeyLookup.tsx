@@ -19,7 +19,7 @@ export function RecipientKeyLookup({ email, onImported, onClose }: RecipientKeys
     mail.security.pgpLookup(email).then(setCandidates, () => setCandidates([]));
   }, [email]);
 
-  const use = (candidate: PgpLookupCandidate) => {
+  const importKey = (candidate: PgpLookupCandidate) => {
     // If the core rejects a key, it stays in the list.
     mail.security.pgpImportCandidate(candidate).then(onImported, () => {});
   };
@@ -39,7 +39,7 @@ export function RecipientKeyLookup({ email, onImported, onClose }: RecipientKeys
             {candidate.fingerprint.toUpperCase()} · {candidate.source.toUpperCase()} · {candidate.algorithm}
           </p>
           <p className="text-xs text-muted">{t("compose.confirmFingerprint")}</p>
-          <Button size="sm" variant="primary" onClick={() => use(candidate)}>
+          <Button size="sm" variant="primary" onClick={() => importKey(candidate)}>
             {t("security.pgp.useKey")}
           </Button>
         </div>

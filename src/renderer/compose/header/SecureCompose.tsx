@@ -52,27 +52,27 @@ export function SecureCompose({ draft, account, onChange }: SecureComposeProps) 
     (method) => identity?.[method]?.fingerprint || isWanted(method),
   );
   if (methods.length === 0) return null;
-  return <SecureSwitch key={methods.join()} draft={draft} methods={methods} onChange={onChange} />;
+  return <SecureControls key={methods.join()} draft={draft} methods={methods} onChange={onChange} />;
 }
 
-interface SecureSwitchProps extends Omit<SecureComposeProps, "account"> {
+interface SecureControlsProps extends Omit<SecureComposeProps, "account"> {
   methods: Method[];
 }
 
-function SecureSwitch({ draft, methods, onChange }: SecureSwitchProps) {
+function SecureControls({ draft, methods, onChange }: SecureControlsProps) {
   const t = useT();
   const list = recipientsOf(draft).join();
   const recipients = useMemo(() => (list ? list.split(",") : []), [list]);
   const { capabilities, refresh } = useCapabilities(draft.identityEmail, recipients);
-  const [lookup, setLookup] = useState<string | null>(null);
+  const [lookupEmail, setLookupEmail] = useState<string | null>(null);
   const findButton = useRef<HTMLButtonElement>(null);
 
   const choice: SecureOptions = draft.secure ?? { mode: methods[0]!, sign: false, encrypt: false };
   const method = methods.find((available) => available === choice.mode) ?? methods[0]!;
   const canEncrypt = capabilities?.[method].ready === true;
-  const missing = capabilities?.[method].missing ?? [];
+  const emailsWithoutKey = capabilities?.[method].missing ?? [];
   const change = (part: Partial<SecureOptions>) => onChange({ ...choice, mode: method, ...part });
-  const firstMissing = method === "pgp" && recipients.length > 0 ? missing[0] : undefined;
+  const firstEmailWithoutKey = method === "pgp" && recipients.length > 0 ? emailsWithoutKey[0] : undefined;
 
   return (
     <div className="flex items-center gap-2.5 text-xs">
@@ -107,40 +107,40 @@ function SecureSwitch({ draft, methods, onChange }: SecureSwitchProps) {
         disabled={!canEncrypt && !choice.encrypt}
         onChange={(encrypt) => change({ encrypt })}
         tip={
-          missing.length > 0
-            ? t("compose.encryptMissing", { list: missing.join(", ") })
+          emailsWithoutKey.length > 0
+            ? t("compose.encryptMissing", { list: emailsWithoutKey.join(", ") })
             : t("compose.encryptTitle")
         }
         icon={<Lock aria-hidden className="size-3.5" />}
       >
         {t("compose.encrypt")}
       </SecurityCheckbox>
-      {firstMissing && (
+      {firstEmailWithoutKey && (
         <button
           ref={findButton}
           type="button"
-          data-tip={t("compose.findKeyTitle", { email: firstMissing })}
-          onClick={() => setLookup(firstMissing)}
+          data-tip={t("compose.findKeyTitle", { email: firstEmailWithoutKey })}
+          onClick={() => setLookupEmail(firstEmailWithoutKey)}
           className="inline-flex items-center gap-1 rounded-sm text-accent hover:underline"
         >
           <Search aria-hidden className="size-3.5" />
           {t("compose.findKey")}
         </button>
       )}
-      {lookup && findButton.current && (
+      {lookupEmail && findButton.current && (
         <Popover
           anchor={findButton.current}
           side="top"
           align="end"
           label={t("compose.findKey")}
-          onClose={() => setLookup(null)}
+          onClose={() => setLookupEmail(null)}
         >
           <RecipientKeyLookup
-            key={lookup}
-            email={lookup}
-            onClose={() => setLookup(null)}
+            key={lookupEmail}
+            email={lookupEmail}
+            onClose={() => setLookupEmail(null)}
             onImported={() => {
-              setLookup(null);
+              setLookupEmail(null);
               void refresh();
             }}
           />

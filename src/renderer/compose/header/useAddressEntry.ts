@@ -24,19 +24,19 @@ export function useAddressEntry(
     setOpen(true);
   });
   // A fully typed address means exactly that address, not a contact whose name and company also match it.
-  const written = parseAddresses(text)
+  const typedEmail = parseAddresses(text)
     .find(({ email }) => isValidEmail(email))
     ?.email.toLowerCase();
-  const list = text.trim() ? suggestions.list.filter(({ email }) => email.startsWith(written ?? "")) : [];
+  const list = text.trim() ? suggestions.list.filter(({ email }) => email.startsWith(typedEmail ?? "")) : [];
   const isListOpen = open && list.length > 0;
 
-  const latest = useRef(value);
-  latest.current = value;
+  const latestRecipients = useRef(value);
+  latestRecipients.current = value;
 
   const add = (addresses: EmailAddress[]) => {
-    const recipients = [...latest.current];
+    const recipients = [...latestRecipients.current];
     for (const address of addresses) if (!isAmong(recipients, address)) recipients.push(address);
-    if (recipients.length > latest.current.length) onChange(recipients);
+    if (recipients.length > latestRecipients.current.length) onChange(recipients);
   };
   const commit = (addresses: EmailAddress[]) => {
     add(addresses);
@@ -50,7 +50,7 @@ export function useAddressEntry(
   const commitBest = async (typed: string) => {
     setText("");
     const found = await suggest(typed).catch(() => []);
-    const best = found.find((person) => !isAmong(latest.current, person));
+    const best = found.find((person) => !isAmong(latestRecipients.current, person));
     add(best ? [{ name: best.name, email: best.email }] : parseAddresses(typed));
   };
 
@@ -63,7 +63,7 @@ export function useAddressEntry(
       return true;
     }
     const choosing = key === "Enter" || key === "Tab";
-    if (choosing && text.trim() && isStale && !written) {
+    if (choosing && text.trim() && isStale && !typedEmail) {
       void commitBest(text.trim());
       return true;
     }

@@ -16,14 +16,14 @@ const NONE: Suggestions = { query: "", list: [] };
 /** The people who match the typed text, except those who are already recipients. */
 export function useSuggestions(
   text: string,
-  value: readonly EmailAddress[],
+  recipients: readonly EmailAddress[],
   suggest: SuggestContacts,
   onAnswer: () => void,
 ): Suggestions {
   const [suggestions, setSuggestions] = useState(NONE);
   const latestRequest = useRef(0);
-  const answered = useRef(onAnswer);
-  answered.current = onAnswer;
+  const latestOnAnswer = useRef(onAnswer);
+  latestOnAnswer.current = onAnswer;
 
   useEffect(() => {
     const query = text.trim();
@@ -32,15 +32,15 @@ export function useSuggestions(
       setSuggestions(NONE);
       return;
     }
-    const taken = new Set(value.map(({ email }) => email.toLowerCase()));
+    const recipientEmails = new Set(recipients.map(({ email }) => email.toLowerCase()));
     const timer = setTimeout(async () => {
       const found = await suggest(query).catch(() => []);
       if (request !== latestRequest.current) return;
-      setSuggestions({ query, list: found.filter(({ email }) => !taken.has(email.toLowerCase())) });
-      answered.current();
+      setSuggestions({ query, list: found.filter(({ email }) => !recipientEmails.has(email.toLowerCase())) });
+      latestOnAnswer.current();
     }, DELAY_MS);
     return () => clearTimeout(timer);
-  }, [text, value, suggest]);
+  }, [text, recipients, suggest]);
 
   return suggestions;
 }

@@ -17,8 +17,8 @@ function selectedImage({ selection }: Editor["state"]): SelectedImage | null {
 function resize(editor: Editor, direction: 1 | -1): boolean {
   const image = selectedImage(editor.state);
   if (!image) return false;
-  const shown = editor.view.nodeDOM(image.position);
-  const picture = shown instanceof Element ? shown.querySelector("img") : null;
+  const element = editor.view.nodeDOM(image.position);
+  const picture = element instanceof Element ? element.querySelector("img") : null;
   const current = image.width ?? (picture?.getBoundingClientRect().width || CONTENT_PX);
   setPictureWidth(editor, image.position, stepWidth(current, direction, maxWidth(editor)));
   return true;
@@ -26,9 +26,9 @@ function resize(editor: Editor, direction: 1 | -1): boolean {
 
 function focusBar(editor: Editor): boolean {
   const image = selectedImage(editor.state);
-  const shown = image && editor.view.nodeDOM(image.position);
+  const element = image && editor.view.nodeDOM(image.position);
   const first =
-    shown instanceof Element ? shown.querySelector<HTMLElement>("[data-picture-bar] button") : null;
+    element instanceof Element ? element.querySelector<HTMLElement>("[data-picture-bar] button") : null;
   first?.focus();
   return first !== null;
 }

@@ -62,7 +62,7 @@ function details(parts: SignatureParts, look: DetailLook = {}): string[] {
   const company = escapeHtml(parts.company);
   return [
     nameLine(parts.name, nameSize, nameColour),
-    muted(parts.titleLine),
+    muted(parts.jobLine),
     company && (boldCompany ? `<strong style="color:${TEXT_COLOUR}">${company}</strong>` : company),
   ].filter(Boolean);
 }
@@ -107,7 +107,7 @@ const DESIGNS: Record<SignatureDesign, (parts: SignatureParts) => string> = {
 
   compact(parts) {
     const separator = bar(parts.accent);
-    const head = [nameLine(parts.name, 13, TEXT_COLOUR), muted(parts.titleLine), escapeHtml(parts.company)];
+    const head = [nameLine(parts.name, 13, TEXT_COLOUR), muted(parts.jobLine), escapeHtml(parts.company)];
     const items = [head, htmlOf(parts.contacts), [muted(parts.address), ...htmlOf(parts.social)]];
     const rows = items.map((item) => joined(item, separator)).filter(Boolean);
     return table(lines(rows, SMALL) + disclaimer(parts));
@@ -142,7 +142,7 @@ const DESIGNS: Record<SignatureDesign, (parts: SignatureParts) => string> = {
   minimal(parts) {
     const items = [
       nameLine(parts.name, 13, TEXT_COLOUR),
-      muted(joined([parts.titleLine, parts.company], " · ")),
+      muted(joined([parts.jobLine, parts.company], " · ")),
       joined([...htmlOf(parts.contacts), ...htmlOf(parts.social)], DOT),
       muted(parts.address),
     ];
@@ -151,11 +151,13 @@ const DESIGNS: Record<SignatureDesign, (parts: SignatureParts) => string> = {
 };
 
 function textOf(parts: SignatureParts, design: SignatureDesign): string {
-  const who = [parts.name, parts.titleLine, parts.company].filter(Boolean);
-  const ways = parts.contacts.map(({ text }) => text);
+  const nameAndJob = [parts.name, parts.jobLine, parts.company].filter(Boolean);
+  const contactTexts = parts.contacts.map(({ text }) => text);
   const short = design === "compact" || design === "minimal";
   return [
-    ...(short ? [who.join(" | "), ways.join(" | ")].filter(Boolean) : [...who, ...ways]),
+    ...(short
+      ? [nameAndJob.join(" | "), contactTexts.join(" | ")].filter(Boolean)
+      : [...nameAndJob, ...contactTexts]),
     ...(parts.address ? [parts.address] : []),
     ...parts.social.map(({ text }) => text),
     ...(parts.disclaimer ? ["", parts.disclaimer] : []),

@@ -91,9 +91,11 @@ export function swapSignature(
   next: string,
   normalise: (html: string) => string,
 ): string {
-  const wanted = previous.trim() && normalise(previous).trim();
-  const at = wanted ? body.lastIndexOf(wanted) : -1;
+  const previousBlock = previous.trim() && normalise(previous).trim();
+  const at = previousBlock ? body.lastIndexOf(previousBlock) : -1;
   if (at < 0) return next.trim() ? addSignature(body, next) : body;
   const above = body.slice(0, at);
-  return (next.trim() ? above : above.replace(SPACE_ABOVE, "")) + next + body.slice(at + wanted.length);
+  return (
+    (next.trim() ? above : above.replace(SPACE_ABOVE, "")) + next + body.slice(at + previousBlock.length)
+  );
 }

@@ -28,7 +28,7 @@ interface Entry {
 export interface SignatureParts {
   accent: string;
   name: string;
-  titleLine: string;
+  jobLine: string;
   company: string;
   contacts: Entry[];
   address: string;
@@ -38,14 +38,14 @@ export interface SignatureParts {
   photo: SignatureImage | null;
 }
 
-type Network = keyof SignatureDetails["social"];
+type SocialNetwork = keyof SignatureDetails["social"];
 
-const SOCIAL: readonly { id: Network; label: string; profiles: string }[] = [
-  { id: "linkedin", label: "LinkedIn", profiles: "https://www.linkedin.com/in/" },
-  { id: "x", label: "X", profiles: "https://x.com/" },
-  { id: "facebook", label: "Facebook", profiles: "https://www.facebook.com/" },
-  { id: "instagram", label: "Instagram", profiles: "https://www.instagram.com/" },
-  { id: "whatsapp", label: "WhatsApp", profiles: "https://wa.me/" },
+const SOCIAL: readonly { id: SocialNetwork; label: string; profileUrlPrefix: string }[] = [
+  { id: "linkedin", label: "LinkedIn", profileUrlPrefix: "https://www.linkedin.com/in/" },
+  { id: "x", label: "X", profileUrlPrefix: "https://x.com/" },
+  { id: "facebook", label: "Facebook", profileUrlPrefix: "https://www.facebook.com/" },
+  { id: "instagram", label: "Instagram", profileUrlPrefix: "https://www.instagram.com/" },
+  { id: "whatsapp", label: "WhatsApp", profileUrlPrefix: "https://wa.me/" },
 ];
 
 export function cleanText(text: string | null | undefined): string {
@@ -57,8 +57,8 @@ export function cleanText(text: string | null | undefined): string {
 
 const joined = (texts: string[], separator: string) => texts.filter(Boolean).join(separator);
 
-export function link(address: string, label: string, colour: string): string {
-  return `<a href="${escapeHtml(address)}" style="color:${colour};text-decoration:none">${escapeHtml(label)}</a>`;
+export function link(url: string, label: string, colour: string): string {
+  return `<a href="${escapeHtml(url)}" style="color:${colour};text-decoration:none">${escapeHtml(label)}</a>`;
 }
 
 function imageOk(image: SignatureImage | null | undefined): image is SignatureImage {
@@ -87,18 +87,18 @@ function websiteUrl(text: string): string | null {
   return bare ? url.href.replace(/\/$/, "") : url.href;
 }
 
-const websiteLabel = (address: string) => address.replace(/^https?:\/\//i, "").replace(/\/$/, "");
+const websiteLabel = (url: string) => url.replace(/^https?:\/\//i, "").replace(/\/$/, "");
 
-function socialUrl({ id, profiles }: (typeof SOCIAL)[number], text: string): string | null {
+function socialUrl({ id, profileUrlPrefix }: (typeof SOCIAL)[number], text: string): string | null {
   const typed = cleanText(text);
   if (!typed) return null;
   if (/^https?:\/\//i.test(typed)) return websiteUrl(typed);
   if (id === "whatsapp") {
     const digits = typed.replace(/\D/g, "");
-    return digits.length >= 6 ? profiles + digits : null;
+    return digits.length >= 6 ? profileUrlPrefix + digits : null;
   }
   const handle = typed.replace(/^@/, "");
-  if (/^[\w.-]{1,100}$/.test(handle)) return profiles + handle;
+  if (/^[\w.-]{1,100}$/.test(handle)) return profileUrlPrefix + handle;
   return typed.includes(".") ? websiteUrl(typed) : null;
 }
 
@@ -132,7 +132,7 @@ export function toSignatureParts(details: SignatureDetails, labels: SignatureLab
   return {
     accent,
     name: cleanText(details.fullName),
-    titleLine: joined([cleanText(details.jobTitle), cleanText(details.department)], " · "),
+    jobLine: joined([cleanText(details.jobTitle), cleanText(details.department)], " · "),
     company: cleanText(details.company),
     contacts: contactEntries(details, accent, labels),
     address: cleanText(details.address),
@@ -147,7 +147,7 @@ export function toSignatureParts(details: SignatureDetails, labels: SignatureLab
 }
 
 export function isEmptySignature(parts: SignatureParts): boolean {
-  const texts = [parts.name, parts.titleLine, parts.company, parts.address, parts.disclaimer];
+  const texts = [parts.name, parts.jobLine, parts.company, parts.address, parts.disclaimer];
   const entries = [...parts.contacts, ...parts.social];
   return !texts.some(Boolean) && entries.length === 0 && !parts.logo && !parts.photo;
 }

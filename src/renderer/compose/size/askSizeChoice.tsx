@@ -7,7 +7,7 @@ import { Dialog } from "../../ui/Dialog";
 export interface SizeDialogAction {
   pluginId: string;
   command: string;
-  name: string;
+  pluginName: string;
 }
 
 type SizeChoice = "send" | "remove" | "shrink" | { plugin: SizeDialogAction } | null;
@@ -50,7 +50,7 @@ function SizeDialog({
         {canRemove && <Button onClick={() => onChoice("remove")}>{t("size.removeLargest")}</Button>}
         {pluginActions.map((plugin) => (
           <Button key={`${plugin.pluginId} ${plugin.command}`} onClick={() => onChoice({ plugin })}>
-            {t("size.pluginShare", { name: plugin.name })}
+            {t("size.pluginShare", { pluginName: plugin.pluginName })}
           </Button>
         ))}
       </div>

@@ -54,8 +54,8 @@ async function shrink(attachment: DraftAttachment): Promise<{ file: DraftAttachm
     const smaller = await drawPicture(bitmap, shrinkDimensions(width, height), drawnAs);
     if (smaller.size === 0 || smaller.size > bytes.length * KEEP_UP_TO) return null;
     const content = new Uint8Array(await smaller.arrayBuffer());
-    const saved = await mail.compose.saveImage(shrunkFilename(filename, drawnAs), drawnAs, content);
-    const { filename: name, mimeType: newType, path: newPath, size } = saved;
+    const savedFile = await mail.compose.saveImage(shrunkFilename(filename, drawnAs), drawnAs, content);
+    const { filename: name, mimeType: newType, path: newPath, size } = savedFile;
     const file = { ...attachment, filename: name, mimeType: newType, path: newPath, size };
     return { file, saved: bytes.length - content.length };
   } finally {

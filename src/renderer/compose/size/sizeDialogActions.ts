@@ -12,8 +12,8 @@ function sizeDialogActions(plugins: readonly PluginRecord[], locale: Locale): Si
     .flatMap(({ id, manifest }) => {
       const { name, localized, extensionPoints } = manifest;
       const command = extensionPoints.sizeDialogAction?.command;
-      const shownName = (locale === "th" && localized?.th?.name) || name;
-      return command ? { pluginId: id, command, name: shownName } : [];
+      const pluginName = (locale === "th" && localized?.th?.name) || name;
+      return command ? { pluginId: id, command, pluginName } : [];
     })
     .slice(0, OFFERS_MAX);
 }

@@ -59,8 +59,8 @@ export function sizeState({ html, text, attachments }: Measured, limit: SizeLimi
 
 type Server = Pick<SizeLimit, "provider" | "domain">;
 
-function providerName({ provider, domain }: Server, t: Translate, start: boolean): string {
-  return provider ?? t(start ? "size.serverOfStart" : "size.serverOf", { domain: domain ?? "" });
+function providerName({ provider, domain }: Server, t: Translate, startsSentence: boolean): string {
+  return provider ?? t(startsSentence ? "size.serverOfStart" : "size.serverOf", { domain: domain ?? "" });
 }
 
 export function meterText(total: number, { bytes, source }: SizeLimit, t: Translate): string {

@@ -42,7 +42,7 @@ export function FormatToolbar({ editor, defaultFont, defaultSizePx }: FormatTool
   const tool = (Icon: LucideIcon, label: MessageKey, command: Parameters<RunCommand>[0], name?: string) => (
     <ToolbarButton
       label={t(label)}
-      pressed={name === undefined ? undefined : (state.active as string[]).includes(name)}
+      pressed={name === undefined ? undefined : (state.activeFormats as string[]).includes(name)}
       onClick={() => run(command)}
     >
       <Icon aria-hidden />

@@ -16,14 +16,15 @@ import type { RunCommand, ToolMenuProps, ToolState } from "./toolState";
 
 const NEW_TABLE = { rows: 3, cols: 3, withHeaderRow: false };
 
-const MORE: [MessageKey, LucideIcon, ToolState["active"][number] | null, Parameters<RunCommand>[0]][] = [
-  ["editor.superscript", Superscript, "superscript", (chain) => chain.toggleSuperscript()],
-  ["editor.subscript", Subscript, "subscript", (chain) => chain.toggleSubscript()],
-  ["editor.code", Code, "code", (chain) => chain.toggleCode()],
-  ["editor.codeBlock", SquareCode, "codeBlock", (chain) => chain.toggleCodeBlock()],
-  ["editor.hr", Minus, null, (chain) => chain.setHorizontalRule()],
-  ["editor.table", Table, null, (chain) => chain.leaveSignature().insertTable(NEW_TABLE)],
-];
+const MORE: [MessageKey, LucideIcon, ToolState["activeFormats"][number] | null, Parameters<RunCommand>[0]][] =
+  [
+    ["editor.superscript", Superscript, "superscript", (chain) => chain.toggleSuperscript()],
+    ["editor.subscript", Subscript, "subscript", (chain) => chain.toggleSubscript()],
+    ["editor.code", Code, "code", (chain) => chain.toggleCode()],
+    ["editor.codeBlock", SquareCode, "codeBlock", (chain) => chain.toggleCodeBlock()],
+    ["editor.hr", Minus, null, (chain) => chain.setHorizontalRule()],
+    ["editor.table", Table, null, (chain) => chain.leaveSignature().insertTable(NEW_TABLE)],
+  ];
 
 export function MoreMenu({ state, run }: ToolMenuProps) {
   const t = useT();
@@ -39,7 +40,7 @@ export function MoreMenu({ state, run }: ToolMenuProps) {
             {MORE.map(([label, Icon, name, command]) => (
               <PopItem
                 key={label}
-                ticked={name !== null && state.active.includes(name)}
+                ticked={name !== null && state.activeFormats.includes(name)}
                 onPick={pick(command)}
               >
                 <Icon aria-hidden className="size-4" />

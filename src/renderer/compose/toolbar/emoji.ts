@@ -9,9 +9,9 @@ const GROUPS = {
 };
 export type EmojiGroup = keyof typeof GROUPS;
 
-const signs = new Intl.Segmenter("en", { granularity: "grapheme" });
+const segmenter = new Intl.Segmenter("en", { granularity: "grapheme" });
 
 export const EMOJI_GROUPS = Object.entries(GROUPS).map(([id, text]) => ({
   id: id as EmojiGroup,
-  emoji: [...signs.segment(text)].map(({ segment }) => segment),
+  emoji: [...segmenter.segment(text)].map(({ segment }) => segment),
 }));

@@ -35,7 +35,7 @@ export function readToolState(editor: Editor) {
     highlight: normalizeHex(style.backgroundColor),
     alignment: ALIGNMENTS.find(([name]) => editor.isActive({ textAlign: name }))?.[0] ?? "left",
     rightToLeft: editor.isActive("paragraph", { dir: "rtl" }) || editor.isActive("heading", { dir: "rtl" }),
-    active: ACTIVE.filter((name) => editor.isActive(name)),
+    activeFormats: ACTIVE.filter((name) => editor.isActive(name)),
   };
 }
 export type ToolState = ReturnType<typeof readToolState>;

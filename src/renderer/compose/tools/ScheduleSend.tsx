@@ -11,21 +11,21 @@ interface ScheduleSendProps {
   onChange: (value: string) => void;
   /** Called when the field loses the focus. */
   onLeave: () => void;
-  onEnter: () => void;
+  onEnterKey: () => void;
 }
 
-export function ScheduleSend({ value, onChange, onLeave, onEnter }: ScheduleSendProps) {
+export function ScheduleSend({ value, onChange, onLeave, onEnterKey }: ScheduleSendProps) {
   const t = useT();
   const [opened, setOpened] = useState(value !== "");
-  const [atOpening, setAtOpening] = useState(value);
+  const [initialValue, setInitialValue] = useState(value);
   const button = useRef<HTMLButtonElement>(null);
   const field = useRef<HTMLInputElement>(null);
-  const before = useRef(opened);
+  const wasOpened = useRef(opened);
 
   useEffect(() => {
-    if (opened === before.current) return;
+    if (opened === wasOpened.current) return;
     (opened ? field : button).current?.focus();
-    before.current = opened;
+    wasOpened.current = opened;
   }, [opened]);
 
   /** The field's value is also empty while the user is typing, so only cancelling clears the time. */
@@ -37,7 +37,7 @@ export function ScheduleSend({ value, onChange, onLeave, onEnter }: ScheduleSend
 
   const cancel = () => {
     onChange("");
-    setAtOpening("");
+    setInitialValue("");
     setOpened(false);
   };
   if (!opened) {
@@ -63,7 +63,7 @@ export function ScheduleSend({ value, onChange, onLeave, onEnter }: ScheduleSend
         aria-label={t("compose.scheduleAt")}
         data-tip={t("compose.scheduleSend")}
         // Uncontrolled, because setting the value would erase a half-typed time.
-        defaultValue={atOpening}
+        defaultValue={initialValue}
         onChange={read}
         onKeyUp={read}
         onBlur={onLeave}
@@ -71,7 +71,7 @@ export function ScheduleSend({ value, onChange, onLeave, onEnter }: ScheduleSend
           if (event.key === "Enter" && !event.ctrlKey && !event.metaKey) {
             // The key must not also press whatever gets the focus next.
             event.preventDefault();
-            onEnter();
+            onEnterKey();
           }
           if (event.key !== "Escape") return;
           event.stopPropagation();

@@ -61,8 +61,10 @@ export function ToolRow({
   };
   const readTemplateContent = () => {
     // Leave out the signature: a letter that uses the template has its own.
-    const unsigned = editor.state.doc.children.filter(({ type }) => type.name !== "nuveloSignature");
-    const { html, text } = documentContent(editor.state.doc.copy(Fragment.from(unsigned)));
+    const blocksWithoutSignature = editor.state.doc.children.filter(
+      ({ type }) => type.name !== "nuveloSignature",
+    );
+    const { html, text } = documentContent(editor.state.doc.copy(Fragment.from(blocksWithoutSignature)));
     return { subject: openDraft.current.subject, html: withEmbeddedPictures(html), text };
   };
 
@@ -124,7 +126,7 @@ function SignatureButton({
   const identities = useAccount(draft.accountId)?.identities ?? [];
   const identity = identities.find(({ email }) => email === draft.identityEmail) ?? identities[0];
   const signature = identity?.signatureHtml;
-  const use = () => {
+  const insertOrSetUpSignature = () => {
     if (signature) insertHtml(editor, wrapSignatureHtml(signature));
     else {
       const key = `${draft.accountId}:${identity?.email ?? draft.identityEmail}`;
@@ -133,7 +135,10 @@ function SignatureButton({
     }
   };
   return (
-    <ToolbarButton label={t(signature ? "compose.insertSignature" : "compose.setUpSignature")} onClick={use}>
+    <ToolbarButton
+      label={t(signature ? "compose.insertSignature" : "compose.setUpSignature")}
+      onClick={insertOrSetUpSignature}
+    >
       <Signature aria-hidden />
     </ToolbarButton>
   );

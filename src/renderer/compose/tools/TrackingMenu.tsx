@@ -27,7 +27,7 @@ export function TrackingMenu({ tracking, allowed, onChange }: TrackingMenuProps)
   const needsService = allowed && (tracking.pixel || tracking.links);
   const isBlocked = needsService && !isReady;
   const on = !isBlocked && (needsService || (allowed && tracking.mdn));
-  const state = t(
+  const stateLabel = t(
     isBlocked ? "compose.trackingUnavailable" : on ? "compose.trackingOn" : "compose.trackingOff",
   );
   return (
@@ -35,8 +35,8 @@ export function TrackingMenu({ tracking, allowed, onChange }: TrackingMenuProps)
       <button
         ref={button}
         type="button"
-        aria-label={state}
-        data-tip={state}
+        aria-label={stateLabel}
+        data-tip={stateLabel}
         aria-haspopup="dialog"
         aria-expanded={open}
         onClick={() => setOpen(!open)}

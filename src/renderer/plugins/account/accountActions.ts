@@ -84,17 +84,18 @@ export function accountActions(set: SetPlugins, get: GetPlugins): AccountActions
 
     async restoreAccount(consent) {
       if (consent.length === 0 || get().restoring) return;
-      const say = useStore.getState().showToast;
+      const showToast = useStore.getState().showToast;
       set({ restoring: true });
       try {
         const { restored, failed } = await mail.plugins.accountRestore(consent);
         const count = restored.length;
         if (count > 0)
-          say(t(count === 1 ? "plugins.account.restoredOne" : "plugins.account.restored", { count }));
-        if (failed.some(({ error }) => error === "consent-changed")) say(t("plugins.account.restoreChanged"));
-        else if (failed.length > 0) say(t("plugins.account.restoreFailed", { count: failed.length }));
+          showToast(t(count === 1 ? "plugins.account.restoredOne" : "plugins.account.restored", { count }));
+        if (failed.some(({ error }) => error === "consent-changed"))
+          showToast(t("plugins.account.restoreChanged"));
+        else if (failed.length > 0) showToast(t("plugins.account.restoreFailed", { count: failed.length }));
       } catch {
-        say(t("plugins.account.restoreFailed", { count: consent.length }));
+        showToast(t("plugins.account.restoreFailed", { count: consent.length }));
       } finally {
         set({ restoring: false, restoreSheet: false });
         void get().loadAccount();

@@ -1,7 +1,7 @@
 import { escapeHtml } from "../../../common/escapeHtml";
 import { type RendererOp, RPC_ERRORS } from "../../../common/plugins/messages";
 import type { Draft, DraftAttachment } from "../../../common/records/drafts";
-import { toStored } from "../../compose/toOutgoing";
+import { toStoredDraft } from "../../compose/toOutgoing";
 import { setLetterSource } from "../../recovery/letterSuspects";
 import { withSuspect } from "../../recovery/suspects";
 import { sendingAccountId } from "../../store/composing";
@@ -83,7 +83,7 @@ async function readFile(draft: Draft, path: string | undefined, range?: Range): 
   } catch {
     // The core reads files only for drafts that it has stored, and this one may have just been attached.
     return mail.compose
-      .saveDraft(toStored(draft))
+      .saveDraft(toStoredDraft(draft))
       .then(read)
       .catch(() => null);
   }

@@ -1,7 +1,7 @@
 import { useStore } from "../../store/store";
 import { type FocusReasons, mayTakeFocus } from "./focusRule";
 import { allFrames, frameOfElement, type RegisteredFrame, removeMisbehavingFrame } from "./frames";
-import { resetShowLimit } from "./uiLimits";
+import { resetPopupLimit } from "./uiLimits";
 
 /**
  * Any frame can take the focus, and with it the keys that the user types elsewhere. The guard notes what the
@@ -33,7 +33,7 @@ let activeFrame: RegisteredFrame | null = null;
 /** The element or frame that the user was in last. After a theft, the focus goes back there. */
 let lastFocused: HTMLElement | null = null;
 /** A frame that has the focus for no known reason, perhaps from a click that hasn't been reported yet. */
-let unexplained: { frame: RegisteredFrame; since: number } | null = null;
+let unexplainedFocus: { frame: RegisteredFrame; since: number } | null = null;
 let reclaimedAt = Number.NEGATIVE_INFINITY;
 let polling: ReturnType<typeof setInterval> | undefined;
 
@@ -50,13 +50,13 @@ const notifyFrame = (frame: RegisteredFrame, change: "entered" | "left" | "retur
  * Connects the frame's guard, and returns whether this was its port. The guard's port is always the first,
  * since it is sent before any of the plug-in's scripts run.
  */
-export function connectGuard(frame: RegisteredFrame, port: MessagePort): boolean {
+export function tryConnectGuard(frame: RegisteredFrame, port: MessagePort): boolean {
   const guard = guardOf(frame);
   if (guard.port) return false;
   guard.port = port;
   frame.element.focus = () => returnFocus(frame);
   port.onmessage = ({ data }) => {
-    resetShowLimit(frame.pluginId);
+    resetPopupLimit(frame.pluginId);
     if (data === "tab") reasons.lastTabAt = performance.now();
     if (data === "press") onFramePress(frame);
     if (data === "escape" && frame.surface === "dialog") {
@@ -126,37 +126,37 @@ function checkFocus(): void {
   const frame = frameOfElement(focused);
   if (!frame) watchTabInMail(focused);
   if (!frame || frame === activeFrame) return;
-  if (mayTakeFocus(frame, performance.now(), reasons)) enter(frame);
+  if (mayTakeFocus(frame, performance.now(), reasons)) acceptFocus(frame);
   else reclaimUnlessClicked(frame);
 }
 
 /** Mail frames run no scripts, so the Tab key in them is watched from here. */
 function watchTabInMail(focused: Element | null): void {
-  const mail = focused instanceof HTMLIFrameElement ? focused.contentDocument : null;
-  if (!mail) return;
-  mail.addEventListener("keydown", noteTab, true);
+  const mailDocument = focused instanceof HTMLIFrameElement ? focused.contentDocument : null;
+  if (!mailDocument) return;
+  mailDocument.addEventListener("keydown", noteTab, true);
   lastFocused = focused as HTMLElement;
 }
 
-function enter(frame: RegisteredFrame): void {
+function acceptFocus(frame: RegisteredFrame): void {
   activeFrame = frame;
   lastFocused = frame.element;
   reasons.returningTo = null;
-  unexplained = null;
+  unexplainedFocus = null;
   notifyFrame(frame, "entered");
 }
 
 function reclaimUnlessClicked(frame: RegisteredFrame): void {
   const now = performance.now();
-  if (unexplained?.frame !== frame) unexplained = { frame, since: now };
-  const mayBeClicked = frame.element.matches(":hover") && now - unexplained.since < CLICK_REPORT_MS;
+  if (unexplainedFocus?.frame !== frame) unexplainedFocus = { frame, since: now };
+  const mayBeClicked = frame.element.matches(":hover") && now - unexplainedFocus.since < CLICK_REPORT_MS;
   if (!mayBeClicked) reclaimFocus(frame);
 }
 
 function reclaimFocus(thief: RegisteredFrame): void {
   const guard = guardOf(thief);
   guard.thefts++;
-  unexplained = null;
+  unexplainedFocus = null;
   reclaimedAt = performance.now();
   // While the app is locked, the only thing to type is the PIN, so one theft is enough.
   if (guard.thefts >= THEFTS_MAX || useStore.getState().locked) removeMisbehavingFrame(thief, "focus");

@@ -9,7 +9,7 @@ import {
 } from "../../../common/plugins/messages";
 import { useStore } from "../../store/store";
 import { OpFailure } from "../pluginBridge";
-import { connectGuard, startFocusGuard } from "./focusGuard";
+import { startFocusGuard, tryConnectGuard } from "./focusGuard";
 import type { MeasuredMessage } from "./frameReader";
 import {
   frameAround,
@@ -20,10 +20,10 @@ import {
   removeMisbehavingFrame,
 } from "./frames";
 import { runRendererOp } from "./operations";
-import { withRawAsBlob, withRawAsBytes } from "./rawMessages";
+import { withRawMailAsBlob, withRawMailAsBytes } from "./rawMessages";
 import {
   countMessageAndDetectFlood,
-  countRejected,
+  countRejectedBytes,
   runWithinByteLimit,
   runWithinCallLimit,
 } from "./trafficLimits";
@@ -39,8 +39,8 @@ export function relayFrameMessages(): void {
   mail.on("plugins:hook", async ({ pluginId, message }) => {
     const frame = framesOf(pluginId).find(({ surface, ready }) => surface === "background" && ready);
     if (frame) {
-      frame.openHooks.add(message.id);
-      return post(frame, await withRawAsBlob(message));
+      frame.pendingHookIds.add(message.id);
+      return post(frame, await withRawMailAsBlob(message));
     }
     const error = { code: RPC_ERRORS.NOT_AVAILABLE, message: "background frame is not running" };
     const result = { nuvelo: RPC_PROTOCOL, type: "hookResult", id: message.id, error };
@@ -67,7 +67,7 @@ function onMessage({ source, ports: [port, ...others] }: MessageEvent): void {
   if (!frame) return;
   // Ports cost the window time before this handler runs, so a frame that sends several gets no second chance.
   if (countMessageAndDetectFlood(frame) || others.length > 0) removeMisbehavingFrame(frame, "flood");
-  else if (port && frame.element.contentWindow === source && !connectGuard(frame, port))
+  else if (port && frame.element.contentWindow === source && !tryConnectGuard(frame, port))
     startReader(frame, port);
 }
 
@@ -82,20 +82,20 @@ function receive(frame: RegisteredFrame, { message, size }: MeasuredMessage): vo
   if (countMessageAndDetectFlood(frame)) removeMisbehavingFrame(frame, "flood");
   else if (message?.type === "hello") {
     // A hello may be repeated but never needs to be large, so its weight counts against the frame.
-    countRejected(frame, size);
+    countRejectedBytes(frame, size);
     frame.saidHello = true;
     void welcome(frame);
   } else if (message?.type === "request") {
     void handleRequest(frame, message, size).then((response) => post(frame, response));
-  } else if (message?.type === "hookResult" && frame.openHooks.delete(message.id)) {
+  } else if (message?.type === "hookResult" && frame.pendingHookIds.delete(message.id)) {
     void forwardHookResult(frame, message, size);
-  } else countRejected(frame, size);
+  } else countRejectedBytes(frame, size);
 }
 
 async function forwardHookResult(frame: RegisteredFrame, result: RpcHookResult, size: number): Promise<void> {
   const { nuvelo, type, id } = result;
   const pass = (checked: RpcHookResult) => mail.plugins.hookResult(frame.pluginId, checked);
-  await runWithinByteLimit(frame, size, async () => pass(await withRawAsBytes(result)))
+  await runWithinByteLimit(frame, size, async () => pass(await withRawMailAsBytes(result)))
     .catch((error) => pass({ nuvelo, type, id, error: asRpcError(error) }))
     .catch(() => {});
 }

@@ -20,12 +20,12 @@ addEventListener("message", ({ ports: [port] }) => {
 
 function read(data: unknown): void {
   const size = estimateSize(data);
-  const pass = (weighed: MeasuredMessage) => postMessage(weighed);
+  const pass = (measured: MeasuredMessage) => postMessage(measured);
   if (!isRpcMessage(data)) pass({ size, message: null });
   else if (size > MESSAGE_SIZE_MAX) pass({ size, message: envelopeOf(data) });
   else {
     try {
-      pass({ size, message: plain(data) as RpcMessage });
+      pass({ size, message: toPlainData(data) as RpcMessage });
     } catch {
       // Nested too deeply to be posted.
       pass({ size: MESSAGE_SIZE_MAX + 1, message: envelopeOf(data) });
@@ -37,12 +37,12 @@ function read(data: unknown): void {
  * Reduces a value to the plain data that the core will receive. Maps, ports and empty slots would cost the
  * window more than their weight suggests.
  */
-function plain(value: unknown): unknown {
+function toPlainData(value: unknown): unknown {
   if (typeof value !== "object" || value === null) return value ?? null;
   if (value instanceof Blob || value instanceof Date) return value;
-  if (Array.isArray(value)) return Array.from(value, plain);
+  if (Array.isArray(value)) return Array.from(value, toPlainData);
   const fields = Object.entries(value).filter(([, item]) => item !== undefined);
-  return Object.fromEntries(fields.map(([name, item]) => [name, plain(item)]));
+  return Object.fromEntries(fields.map(([name, item]) => [name, toPlainData(item)]));
 }
 
 /** Just enough of a message to reject it. */

@@ -10,7 +10,7 @@ export interface RegisteredFrame {
   /** It has asked to be welcomed. */
   saidHello: boolean;
   /** The ids of the hooks that it has yet to answer. */
-  openHooks: Set<string>;
+  pendingHookIds: Set<string>;
   /** The thread that reads its messages, started when its port arrives. */
   reader: Worker | null;
   /** Removes it from the window at once. */
@@ -23,8 +23,8 @@ const frames = new Set<RegisteredFrame>();
 export function registerFrame(
   frame: Pick<RegisteredFrame, "element" | "pluginId" | "surface" | "remove">,
 ): () => void {
-  const unheard = { ready: false, saidHello: false, openHooks: new Set<string>(), reader: null };
-  const registered: RegisteredFrame = { ...frame, ...unheard };
+  const initialState = { ready: false, saidHello: false, pendingHookIds: new Set<string>(), reader: null };
+  const registered: RegisteredFrame = { ...frame, ...initialState };
   frames.add(registered);
   return () => unregister(registered);
 }

@@ -5,7 +5,7 @@ import { OpFailure, pluginBridge } from "../pluginBridge";
 import { usePluginStore } from "../pluginStore";
 import { listAttachments, openComposer, readAttachment } from "./composeOperations";
 import type { RegisteredFrame } from "./frames";
-import { countAgainstShowLimit, mayOpenAgain } from "./uiLimits";
+import { countAgainstPopupLimit, mayOpenAgain } from "./uiLimits";
 
 /**
  * Runs an operation that the core has approved and only the window can do. The result goes to the plug-in.
@@ -14,16 +14,16 @@ export async function runRendererOp({ pluginId }: RegisteredFrame, operation: Re
   const plugins = usePluginStore.getState();
   switch (operation.kind) {
     case "ui.showToast":
-      enforceShowLimit(pluginId);
+      enforcePopupLimit(pluginId);
       return useStore.getState().showToast(operation.text);
     case "ui.showSidebar":
       if (plugins.sidebarOpen && plugins.sidebarPluginId === pluginId) return null;
       if (!mayOpenAgain("sidebar", pluginId)) throw closedByUser();
-      enforceShowLimit(pluginId);
+      enforcePopupLimit(pluginId);
       return plugins.openSidebar(pluginId);
     case "ui.openDialog": {
       if (!mayOpenAgain("dialog", pluginId)) throw closedByUser();
-      enforceShowLimit(pluginId);
+      enforcePopupLimit(pluginId);
       const { kind, ...dialog } = operation;
       plugins.openDialog(dialog);
       return waitUntilDialogCloses();
@@ -77,8 +77,8 @@ function draftOf({ draftId }: { draftId: string | null }) {
 const nothingComposed = () => new OpFailure(RPC_ERRORS.NO_CONTEXT, "No message is being composed");
 const closedByUser = () => new OpFailure(RPC_ERRORS.NOT_AVAILABLE, "The user has just closed it");
 
-function enforceShowLimit(pluginId: string): void {
-  if (!countAgainstShowLimit(pluginId)) {
+function enforcePopupLimit(pluginId: string): void {
+  if (!countAgainstPopupLimit(pluginId)) {
     throw new OpFailure(RPC_ERRORS.NOT_AVAILABLE, "too many of these within a minute");
   }
 }

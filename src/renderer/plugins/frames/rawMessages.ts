@@ -8,7 +8,7 @@ const SLICE_BYTES = 2 * 1024 * 1024;
 
 // Whole messages are posted as blobs, because copying them as bytes would block the window.
 
-export async function withRawAsBlob(hook: RpcHook): Promise<RpcHook> {
+export async function withRawMailAsBlob(hook: RpcHook): Promise<RpcHook> {
   const { raw } = (hook.payload ?? {}) as { raw?: unknown };
   if (!(raw instanceof Uint8Array)) return hook;
   return { ...hook, payload: { ...(hook.payload as object), raw: await asBlob(raw) } };
@@ -33,7 +33,7 @@ async function bytesOf(blob: Blob): Promise<Uint8Array> {
   return bytes;
 }
 
-export async function withRawAsBytes(hookResult: RpcHookResult): Promise<RpcHookResult> {
+export async function withRawMailAsBytes(hookResult: RpcHookResult): Promise<RpcHookResult> {
   const { raw } = (hookResult.result ?? {}) as { raw?: unknown };
   if (!(raw instanceof Blob)) return hookResult;
   const { nuvelo, type, id } = hookResult;

@@ -15,7 +15,7 @@ interface Load {
   messages: number;
   minute: number;
   /** The total size of the messages rejected in this minute. */
-  refused: number;
+  rejectedBytes: number;
   bytesInFlight: number;
   calls: number;
   /** Callbacks that start the queued calls. */
@@ -27,7 +27,15 @@ const loads = new WeakMap<RegisteredFrame, Load>();
 function loadOf(frame: RegisteredFrame): Load {
   const known = loads.get(frame);
   if (known) return known;
-  const load = { second: 0, messages: 0, minute: 0, refused: 0, bytesInFlight: 0, calls: 0, waiting: [] };
+  const load = {
+    second: 0,
+    messages: 0,
+    minute: 0,
+    rejectedBytes: 0,
+    bytesInFlight: 0,
+    calls: 0,
+    waiting: [],
+  };
   loads.set(frame, load);
   return load;
 }
@@ -38,16 +46,16 @@ export function countMessageAndDetectFlood(frame: RegisteredFrame): boolean {
   const second = Math.floor(performance.now() / 1000);
   const minute = Math.floor(second / 60);
   if (load.second !== second) Object.assign(load, { second, messages: 0 });
-  if (load.minute !== minute) Object.assign(load, { minute, refused: 0 });
+  if (load.minute !== minute) Object.assign(load, { minute, rejectedBytes: 0 });
   load.messages += 1;
   return load.messages > MESSAGES_PER_SECOND_MAX;
 }
 
 /** Adds up the size of rejected messages. A frame that keeps sending them is removed. */
-export function countRejected(frame: RegisteredFrame, size: number): void {
+export function countRejectedBytes(frame: RegisteredFrame, size: number): void {
   const load = loadOf(frame);
-  load.refused += size;
-  if (load.refused > REJECTED_BYTES_PER_MINUTE_MAX) removeMisbehavingFrame(frame, "flood");
+  load.rejectedBytes += size;
+  if (load.rejectedBytes > REJECTED_BYTES_PER_MINUTE_MAX) removeMisbehavingFrame(frame, "flood");
 }
 
 /** Passes a message on, unless the frame already has too much data in flight. */
@@ -58,7 +66,7 @@ export async function runWithinByteLimit<Result>(
 ): Promise<Result> {
   const load = loadOf(frame);
   if (load.bytesInFlight + size > MESSAGE_SIZE_MAX) {
-    countRejected(frame, size);
+    countRejectedBytes(frame, size);
     throw new OpFailure(RPC_ERRORS.NOT_AVAILABLE, "too large, or too much at once");
   }
   load.bytesInFlight += size;

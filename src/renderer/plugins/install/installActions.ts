@@ -26,8 +26,8 @@ export function installActions(set: SetPlugins, get: GetPlugins): InstallActions
       // `needAccount` returns false if the user must sign in first. The install starts again after that.
       if (kind === "package" && !get().needAccount({ kind: "file" })) return;
       try {
-        const inspect = kind === "package" ? mail.plugins.inspectPackage() : mail.plugins.inspectFolder();
-        const installPreview = await inspect;
+        const inspection = kind === "package" ? mail.plugins.inspectPackage() : mail.plugins.inspectFolder();
+        const installPreview = await inspection;
         if (installPreview) set({ installPreview });
       } catch (error) {
         setInstallError(error);

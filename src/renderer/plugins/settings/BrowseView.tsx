@@ -20,7 +20,7 @@ export function BrowseView({ onOpen }: { onOpen: (id: string) => void }) {
   const [search, setSearch] = useState("");
   const [category, setCategory] = useState<PluginCategory | "all">("all");
   const entries = catalog?.doc?.plugins ?? [];
-  const present = PLUGIN_CATEGORIES.filter((id) => entries.some((entry) => entry.category === id));
+  const usedCategories = PLUGIN_CATEGORIES.filter((id) => entries.some((entry) => entry.category === id));
   const shown = findEntries(entries, search, category);
   return (
     <div className="flex flex-col gap-3">
@@ -32,9 +32,9 @@ export function BrowseView({ onOpen }: { onOpen: (id: string) => void }) {
         value={search}
         onChange={(event) => setSearch(event.target.value)}
       />
-      {present.length > 1 && (
+      {usedCategories.length > 1 && (
         <div className="flex flex-wrap gap-1.5">
-          {(["all", ...present] as const).map((id) => (
+          {(["all", ...usedCategories] as const).map((id) => (
             <Chip key={id} active={id === category} onClick={() => setCategory(id)}>
               {t(`plugins.cat.${id}`)}
             </Chip>

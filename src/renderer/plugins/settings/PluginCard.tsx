@@ -101,11 +101,11 @@ function CardControls({ plugin }: { plugin: PluginRecord }) {
   const locale = useLocale();
   const { catalog, downloading, installFromCatalog } = usePluginStore();
   const { id, manifest } = plugin;
-  const update = newerVersionOf(catalog, plugin);
+  const newerVersion = newerVersionOf(catalog, plugin);
   const isUpdating = downloading === id;
   return (
     <div className="flex items-center gap-2">
-      {update && (
+      {newerVersion && (
         <Button
           size="sm"
           variant="primary"
@@ -113,7 +113,7 @@ function CardControls({ plugin }: { plugin: PluginRecord }) {
           onClick={() => void installFromCatalog(id)}
         >
           {isUpdating && <Spinner className="size-3.5 text-current" />}
-          {t("plugins.updateTo", { version: update })}
+          {t("plugins.updateTo", { version: newerVersion })}
         </Button>
       )}
       <EnabledSwitch plugin={plugin} />

@@ -71,7 +71,9 @@ export function PluginDetails({ id, onBack }: { id: string; onBack: () => void }
         )}
         <NetworkAccess domains={entry?.allowedDomains ?? installed?.manifest.allowedDomains} />
       </section>
-      {entry?.versions?.length ? <Versions versions={entry.versions} installed={installed?.version} /> : null}
+      {entry?.versions?.length ? (
+        <Versions versions={entry.versions} installedVersion={installed?.version} />
+      ) : null}
       {homepage && (
         <p className="selectable text-muted">
           {t("plugins.homepage")}: {homepage}
@@ -137,11 +139,11 @@ function Actions({
 }: PluginProps & { appTooOld: boolean; onUninstalled: () => void }) {
   const t = useT();
   const { catalog, downloading, installFromCatalog } = usePluginStore();
-  const update = installed && newerVersionOf(catalog, installed);
+  const newerVersion = installed && newerVersionOf(catalog, installed);
   const isLoading = downloading === id;
   return (
     <div className="flex flex-wrap items-center gap-4 empty:hidden">
-      {((entry && !installed) || update) && (
+      {((entry && !installed) || newerVersion) && (
         <Button
           variant="primary"
           disabled={appTooOld}
@@ -149,7 +151,7 @@ function Actions({
           onClick={() => void installFromCatalog(id)}
         >
           {isLoading && <Spinner className="text-current" />}
-          {update ? t("plugins.updateTo", { version: update }) : t("plugins.install.confirm")}
+          {newerVersion ? t("plugins.updateTo", { version: newerVersion }) : t("plugins.install.confirm")}
         </Button>
       )}
       {installed && (
@@ -170,10 +172,10 @@ function Actions({
 
 function Versions({
   versions,
-  installed,
+  installedVersion,
 }: {
   versions: NonNullable<CatalogueEntry["versions"]>;
-  installed?: string;
+  installedVersion?: string;
 }) {
   const t = useT();
   return (
@@ -185,7 +187,7 @@ function Versions({
             <p className="flex items-center gap-2 text-muted">
               <span className="font-medium text-ink">{t("plugins.version", { version })}</span>
               {numericDate(publishedAt)}
-              {version === installed && (
+              {version === installedVersion && (
                 <Chip tone="bg-success-soft text-success">{t("plugins.installedBadge")}</Chip>
               )}
             </p>

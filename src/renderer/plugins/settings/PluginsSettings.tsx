@@ -21,7 +21,7 @@ export function PluginsSettings() {
   const [tab, setTab] = useState<"browse" | "installed">("browse");
   const [detailsOf, setDetailsOf] = useState<string | null>(null);
   const { plugins, catalog, catalogLoading, loadCatalog } = usePluginStore();
-  useEffect(bringUpToDate, []);
+  useEffect(refreshPluginData, []);
 
   const page = useRef<HTMLDivElement>(null);
   const lastOpened = useRef<string>(null);
@@ -32,7 +32,7 @@ export function PluginsSettings() {
   }, [detailsOf]);
 
   if (detailsOf !== null) return <PluginDetails id={detailsOf} onBack={() => setDetailsOf(null)} />;
-  const updates = plugins.filter((plugin) => newerVersionOf(catalog, plugin) !== null).length;
+  const updateCount = plugins.filter((plugin) => newerVersionOf(catalog, plugin) !== null).length;
   return (
     <div ref={page} data-setting="plugins" className="flex flex-col gap-4">
       <p className="text-sm text-pretty text-muted">{t("plugins.intro")}</p>
@@ -50,7 +50,7 @@ export function PluginsSettings() {
           </TabButton>
           <TabButton active={tab === "installed"} onClick={() => setTab("installed")}>
             {t("plugins.tab.installed", { count: plugins.length })}
-            {updates > 0 && <Chip tone="bg-accent text-on-accent">{updates}</Chip>}
+            {updateCount > 0 && <Chip tone="bg-accent text-on-accent">{updateCount}</Chip>}
           </TabButton>
         </div>
         <Button
@@ -77,7 +77,7 @@ function focusOpener(page: HTMLElement, id: string): void {
 }
 
 /** Refreshes the data. If the connection is down, the existing data is kept. */
-function bringUpToDate(): void {
+function refreshPluginData(): void {
   const { loaded, load, loadCatalog, loadAccount } = usePluginStore.getState();
   if (!loaded) void load().catch(() => {});
   void loadCatalog(true).catch(() => {});

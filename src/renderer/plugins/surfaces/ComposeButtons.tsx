@@ -5,11 +5,11 @@ import { usePluginButtons } from "./usePluginButtons";
 
 /** The plug-ins' buttons for the letter that is being written. */
 export function ComposeButtons({ draftId }: { draftId: string }) {
-  return usePluginButtons((points) => points.composeToolbar).map((button) => (
+  return usePluginButtons((extensionPoints) => extensionPoints.composeToolbar).map((button) => (
     <ToolbarButton
       key={button.key}
       label={button.title}
-      data-tip={`${button.title} · ${button.name}`}
+      data-tip={`${button.title} · ${button.pluginName}`}
       className="gap-1.5 px-1.5"
       onClick={() => void runPluginCommand(button, { source: "composeToolbar", draftId })}
     >

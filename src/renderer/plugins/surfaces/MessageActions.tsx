@@ -9,8 +9,8 @@ import { usePluginButtons } from "./usePluginButtons";
 /** The plug-ins' actions for the open message. */
 export function MessageActions({ messageId }: { messageId: string }) {
   const t = useT();
-  const buttons = usePluginButtons((points) => points.messageToolbar);
-  const actions = usePluginButtons((points) => points.messageActions);
+  const buttons = usePluginButtons((extensionPoints) => extensionPoints.messageToolbar);
+  const actions = usePluginButtons((extensionPoints) => extensionPoints.messageActions);
   return (
     <>
       {buttons.map((button) => (
@@ -18,7 +18,7 @@ export function MessageActions({ messageId }: { messageId: string }) {
           key={button.key}
           type="button"
           aria-label={button.title}
-          data-tip={`${button.title} · ${button.name}`}
+          data-tip={`${button.title} · ${button.pluginName}`}
           onClick={() => void runPluginCommand(button, { source: "messageToolbar", messageId })}
           className="inline-flex h-8 min-w-8 items-center justify-center gap-1.5 rounded-md px-2 text-sm text-muted transition-colors hover:bg-hover hover:text-ink"
         >
@@ -41,7 +41,7 @@ export function MessageActions({ messageId }: { messageId: string }) {
                 }}
               >
                 <span className="block truncate">{action.title}</span>
-                <span className="block truncate text-xs text-muted">{action.name}</span>
+                <span className="block truncate text-xs text-muted">{action.pluginName}</span>
               </MenuItem>
             ))
           }

@@ -20,13 +20,13 @@ export function PluginFrame(props: PluginFrameProps) {
 }
 
 function QueuedFrame(props: PluginFrameProps) {
-  const isDue = useCanLoadPluginFrame(props.pluginId, props.surface !== "background");
-  return isDue ? <Frame {...props} /> : <div className={props.className} />;
+  const canLoad = useCanLoadPluginFrame(props.pluginId, props.surface !== "background");
+  return canLoad ? <Frame {...props} /> : <div className={props.className} />;
 }
 
 function Frame({ pluginId, entry, surface, title, className }: PluginFrameProps) {
   const frame = useRef<HTMLIFrameElement>(null);
-  const loads = useRef(0);
+  const loadCount = useRef(0);
   const [isGone, setIsGone] = useState(false);
   const remove = () => flushSync(() => setIsGone(true));
 
@@ -46,7 +46,7 @@ function Frame({ pluginId, entry, surface, title, className }: PluginFrameProps)
       data-plugin-id={pluginId}
       data-plugin-surface={surface}
       // A second load means that the frame has navigated away from its page.
-      onLoad={() => ++loads.current > 1 && setIsGone(true)}
+      onLoad={() => ++loadCount.current > 1 && setIsGone(true)}
       className={className}
     />
   );

@@ -6,9 +6,9 @@ import { classes } from "../../ui/classes";
 /** A plug-in's icon, or the generic one if it has none or it fails to load. */
 export function PluginGlyph({ src, className = "size-4" }: { src?: string; className?: string }) {
   const [failed, setFailed] = useState(false);
-  const isDue = useCanShowPluginPicture(src);
+  const canShow = useCanShowPluginPicture(src);
   if (!src || failed) return <Puzzle aria-hidden className={classes("shrink-0", className)} />;
-  if (!isDue) return <span className={classes("shrink-0", className)} />;
+  if (!canShow) return <span className={classes("shrink-0", className)} />;
   return (
     <img
       src={src}

@@ -18,8 +18,8 @@ export function PluginSidebarPanel() {
   const isReading = useStore((state) => state.activeId !== null);
   const { plugins, updateCountById, sidebarOpen, sidebarPluginId, openSidebar, setSidebarOpen } =
     usePluginStore();
-  const shown = pluginsWithSidebar(plugins);
-  const current = shown.find(({ id }) => id === sidebarPluginId) ?? shown[0];
+  const sidebarPlugins = pluginsWithSidebar(plugins);
+  const current = sidebarPlugins.find(({ id }) => id === sidebarPluginId) ?? sidebarPlugins[0];
   if (!isReading || !current) return null;
   const titleOf = ({ manifest }: typeof current) => manifest.extensionPoints.sidebar!.title;
 
@@ -27,7 +27,7 @@ export function PluginSidebarPanel() {
     return (
       <aside ref={restoreLostFocus} className="flex w-11 shrink-0 flex-col items-center gap-1 border-l py-2">
         <IconButton icon={PanelRightOpen} label={t("plugins.sidebarShow")} onClick={() => openSidebar()} />
-        {shown.map((plugin) => (
+        {sidebarPlugins.map((plugin) => (
           <button
             key={plugin.id}
             type="button"
@@ -52,7 +52,7 @@ export function PluginSidebarPanel() {
           onKeyDown={onTabListKey}
           className="flex min-w-0 flex-1 gap-0.5 overflow-x-auto [scrollbar-width:none]"
         >
-          {shown.map((plugin) => (
+          {sidebarPlugins.map((plugin) => (
             <button
               key={plugin.id}
               type="button"

@@ -8,14 +8,14 @@ export interface OfferedButton {
   key: string;
   pluginId: string;
   command: string;
-  name: string;
+  pluginName: string;
   title: string;
   icon?: string;
 }
 
 /** The actions that the active plug-ins offer in one place in the window. */
 export function usePluginButtons(
-  entriesOf: (points: PluginRecord["manifest"]["extensionPoints"]) => PluginButton[] | undefined,
+  entriesOf: (extensionPoints: PluginRecord["manifest"]["extensionPoints"]) => PluginButton[] | undefined,
 ): OfferedButton[] {
   const locale = useLocale();
   return useActivePlugins().flatMap(({ id, manifest }) =>
@@ -23,7 +23,7 @@ export function usePluginButtons(
       key: `${id}:${position}`,
       pluginId: id,
       command,
-      name: nameOfPlugin(manifest, locale),
+      pluginName: nameOfPlugin(manifest, locale),
       title,
       icon: icon && pluginFileUrl(id, icon),
     })),

@@ -15,7 +15,7 @@ import { SettingRow, SettingSwitch } from "../SettingRow";
 import { SettingTextField } from "../SettingTextField";
 import { IdentityList } from "./IdentityList";
 
-const PROVIDERS = { imap: "IMAP", gmail: "Gmail", microsoft: "Microsoft" };
+const PROVIDER_NAMES = { imap: "IMAP", gmail: "Gmail", microsoft: "Microsoft" };
 
 /** Counts the letters that would be lost with an account: those waiting to be sent or without a server copy. */
 async function countUnsent(accountId: string): Promise<number> {
@@ -32,7 +32,7 @@ export function AccountCard({ account }: { account: Account }) {
   const isRefused = useStore((state) => state.syncStatus[account.id]?.code === "auth");
   const { refreshAccounts, refreshAutoDelete, showToast } = useStore.getState();
   const update = (patch: AccountPatch) => editAccount(account.id, () => patch);
-  const ask = async () => setAsking({ unsent: await countUnsent(account.id).catch(() => 0) });
+  const askToRemove = async () => setAsking({ unsent: await countUnsent(account.id).catch(() => 0) });
   // Its mail is deleted first, which can take seconds.
   const remove = async () => {
     setIsRemoving(true);
@@ -46,8 +46,8 @@ export function AccountCard({ account }: { account: Account }) {
     }
   };
   const accounts = useStore((state) => state.accounts);
-  const unnamed = accounts.map((one) => (one.id === account.id ? { ...one, shortName: "" } : one));
-  const suggestion = accountLabels(unnamed).get(account.id);
+  const withoutShortName = accounts.map((one) => (one.id === account.id ? { ...one, shortName: "" } : one));
+  const suggestion = accountLabels(withoutShortName).get(account.id);
   const colors = ACCOUNT_COLORS.some((color) => color.toLowerCase() === account.color.toLowerCase())
     ? ACCOUNT_COLORS
     : [account.color, ...ACCOUNT_COLORS];
@@ -64,10 +64,10 @@ export function AccountCard({ account }: { account: Account }) {
           {account.displayName}{" "}
           <span className="ml-1 font-normal text-muted">
             {account.displayName !== account.email && `${account.email} · `}
-            {PROVIDERS[account.provider]}
+            {PROVIDER_NAMES[account.provider]}
           </span>
         </h3>
-        <IconButton icon={Trash2} label={t("settings.removeAccount")} onClick={() => void ask()} />
+        <IconButton icon={Trash2} label={t("settings.removeAccount")} onClick={() => void askToRemove()} />
       </header>
       <div className="divide-y px-4">
         {isRefused && <p className="py-3 text-sm text-pretty text-danger">{t("sidebar.signInRefused")}</p>}
@@ -120,7 +120,7 @@ export function AccountCard({ account }: { account: Account }) {
       {asking && (
         <ConfirmDialog
           title={t("settings.confirmRemove", { email: account.email })}
-          action={t("settings.removeAccount")}
+          confirmLabel={t("settings.removeAccount")}
           onClose={() => setAsking(null)}
           onConfirm={() => void remove()}
         >

@@ -69,14 +69,15 @@ function IdentityRow({ account, identity }: { account: Account; identity: Identi
       identities: identities.filter((one) => one.email !== email),
     }));
   };
-  const changeAddress = async (typed: string) => {
-    const before = latest.current;
-    if (isSame(typed, before)) return;
+  const changeAddress = async (newEmail: string) => {
+    const previousEmail = latest.current;
+    if (isSame(newEmail, previousEmail)) return;
     const others = account.identities.filter((one) => one !== identity);
-    const problem = aliasProblemKey(typed, others);
+    const problem = aliasProblemKey(newEmail, others);
     if (problem) return useStore.getState().showToast(t(problem));
-    latest.current = typed;
-    if (!(await editIdentity(account.id, before, () => ({ email: typed })))) latest.current = before;
+    latest.current = newEmail;
+    if (!(await editIdentity(account.id, previousEmail, () => ({ email: newEmail }))))
+      latest.current = previousEmail;
   };
   return (
     <fieldset aria-label={email} className="flex min-w-0 flex-wrap items-center gap-2 py-2">

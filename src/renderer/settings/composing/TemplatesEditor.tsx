@@ -29,39 +29,39 @@ export function TemplatesEditor() {
   const t = useT();
   const requests = useMemo(() => mail.templates, []);
   const templates = useOrderedList<Template>(requests);
-  const [editing, setEditing] = useState<Template | null>(null);
+  const [editedTemplate, setEditedTemplate] = useState<Template | null>(null);
   const { showToast } = useStore.getState();
 
   const save = async () => {
-    const { name, text, html } = editing!;
+    const { name, text, html } = editedTemplate!;
     if (!name.trim()) showToast(t("templates.needName"));
     else if (!text.trim() && !html.trim()) showToast(t("templates.emptyBody"));
-    else if (await templates.save(editing!)) setEditing(null);
+    else if (await templates.save(editedTemplate!)) setEditedTemplate(null);
   };
   const toggleQuick = (template: Template) => {
-    const others = templates.items.filter(({ id, quick }) => quick && id !== template.id).length;
-    if (!template.quick && others >= QUICK_MAX) showToast(t("templates.quickLimit"));
+    const otherQuickCount = templates.items.filter(({ id, quick }) => quick && id !== template.id).length;
+    if (!template.quick && otherQuickCount >= QUICK_MAX) showToast(t("templates.quickLimit"));
     else void templates.save({ ...template, quick: !template.quick });
   };
-  const form = editing && (
+  const form = editedTemplate && (
     <TemplateForm
-      key={editing.id}
-      template={editing}
-      onChange={setEditing}
+      key={editedTemplate.id}
+      template={editedTemplate}
+      onChange={setEditedTemplate}
       onSave={() => void save()}
-      onCancel={() => setEditing(null)}
+      onCancel={() => setEditedTemplate(null)}
     />
   );
 
   return (
     <SettingBlock anchor="templates" title={t("settings.templates")} hint={t("templates.intro")}>
-      <OrderedRows list={templates} editedItem={editing} form={form} emptyText={t("templates.empty")}>
+      <OrderedRows list={templates} editedItem={editedTemplate} form={form} emptyText={t("templates.empty")}>
         {(template, index) => (
           <OrderedRow
             list={templates}
             index={index}
             deleteQuestion={t("templates.confirmDelete")}
-            onEdit={() => setEditing(template)}
+            onEdit={() => setEditedTemplate(template)}
           >
             <IconButton
               icon={Zap}
@@ -76,8 +76,8 @@ export function TemplatesEditor() {
       </OrderedRows>
       <Button
         icon={Plus}
-        disabled={editing !== null}
-        onClick={() => setEditing(NEW_TEMPLATE)}
+        disabled={editedTemplate !== null}
+        onClick={() => setEditedTemplate(NEW_TEMPLATE)}
         className="mt-3"
       >
         {t("templates.new")}

@@ -12,23 +12,23 @@ import { TextField } from "../../ui/TextField";
 
 interface AccountContactsProps {
   status: ContactSyncStatus;
-  onStatus: (status: ContactSyncStatus | undefined) => void;
+  onStatusChange: (status: ContactSyncStatus | undefined) => void;
 }
 
 /** One account's address book: whether it is synced, and the result of the last sync. */
-export function AccountContacts({ status, onStatus }: AccountContactsProps) {
+export function AccountContacts({ status, onStatusChange }: AccountContactsProps) {
   const t = useT();
   useMinuteRerender();
   const id = useId();
   const { accountId, email, source, enabled, state, error, lastSyncAt, count } = status;
-  const isBlocked = state === "needs-signin" && error !== "scope";
+  const isUnsupported = state === "needs-signin" && error !== "scope";
   const isSyncing = state === "syncing";
   // If the last attempt failed, the error is shown below instead.
   const lastSync = !lastSyncAt
     ? t("contacts.sync.never")
     : !error && t("contacts.sync.last", { when: relativeTime(lastSyncAt) });
   const SourceIcon = source === "carddav" ? Contact : Cloud;
-  const syncNow = async () => onStatus((await mail.contacts.syncNow(accountId))[0]);
+  const syncNow = async () => onStatusChange((await mail.contacts.syncNow(accountId))[0]);
   return (
     <fieldset aria-label={email} className="min-w-0 py-3">
       <div className="flex items-center gap-3">
@@ -37,7 +37,7 @@ export function AccountContacts({ status, onStatus }: AccountContactsProps) {
         </label>
         <Button
           size="sm"
-          disabled={!enabled || isBlocked || isSyncing || error === "oauth-unavailable"}
+          disabled={!enabled || isUnsupported || isSyncing || error === "oauth-unavailable"}
           onClick={() => void syncNow().catch(showFailure)}
         >
           <RefreshCw aria-hidden className={classes("size-3.5", isSyncing && "animate-spin")} />
@@ -45,9 +45,9 @@ export function AccountContacts({ status, onStatus }: AccountContactsProps) {
         </Button>
         <Switch
           id={id}
-          checked={enabled && !isBlocked}
-          disabled={isBlocked}
-          onChange={(on) => void mail.contacts.setSync(accountId, on).then(onStatus, showFailure)}
+          checked={enabled && !isUnsupported}
+          disabled={isUnsupported}
+          onChange={(on) => void mail.contacts.setSync(accountId, on).then(onStatusChange, showFailure)}
         />
       </div>
       <p className="flex items-center gap-1.5 pt-2 text-xs text-muted">
@@ -61,26 +61,28 @@ export function AccountContacts({ status, onStatus }: AccountContactsProps) {
           {t(`contacts.err.${error}`)}
         </p>
       )}
-      {source === "carddav" && <ServerAddress status={status} onStatus={onStatus} onSaved={syncNow} />}
+      {source === "carddav" && (
+        <ServerUrlForm status={status} onStatusChange={onStatusChange} onSaved={syncNow} />
+      )}
     </fieldset>
   );
 }
 
 /** For address books that can't be found by the mail address alone. */
-function ServerAddress({
+function ServerUrlForm({
   status: { accountId, serverUrl, offeredUrl },
-  onStatus,
+  onStatusChange,
   onSaved,
 }: AccountContactsProps & { onSaved: () => Promise<void> }) {
   const t = useT();
-  const shown = offeredUrl ?? serverUrl ?? "";
-  const [address, setAddress] = useState(shown);
+  const knownUrl = offeredUrl ?? serverUrl ?? "";
+  const [url, setUrl] = useState(knownUrl);
   const [isInvalid, setInvalid] = useState(false);
-  useEffect(() => setAddress(shown), [shown]);
+  useEffect(() => setUrl(knownUrl), [knownUrl]);
   const save = async (event: FormEvent) => {
     event.preventDefault();
     try {
-      onStatus(await mail.contacts.setServerUrl(accountId, address.trim() || null));
+      onStatusChange(await mail.contacts.setServerUrl(accountId, url.trim() || null));
     } catch {
       setInvalid(true);
       return;
@@ -94,9 +96,9 @@ function ServerAddress({
         hint={t("contacts.serverUrl.hint")}
         error={isInvalid && t("contacts.serverUrl.invalid")}
         placeholder={t("contacts.serverUrl.placeholder")}
-        value={address}
+        value={url}
         onChange={(event) => {
-          setAddress(event.target.value);
+          setUrl(event.target.value);
           setInvalid(false);
         }}
         className="pr-1"

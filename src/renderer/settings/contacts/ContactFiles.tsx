@@ -12,10 +12,10 @@ import { SettingBlock } from "../SettingRow";
 export function ContactFiles({ counts }: { counts: ContactCounts }) {
   const t = useT();
   const id = useId();
-  const [includeMail, setIncludeMail] = useState(false);
+  const [includeCorrespondents, setIncludeCorrespondents] = useState(false);
   const { showToast } = useStore.getState();
-  const save = async () => {
-    const saved = await mail.contacts.exportFile(includeMail);
+  const exportContacts = async () => {
+    const saved = await mail.contacts.exportFile(includeCorrespondents);
     if (saved) showToast(t("contacts.export.done", { n: saved.count }));
   };
   return (
@@ -27,11 +27,11 @@ export function ContactFiles({ counts }: { counts: ContactCounts }) {
       <p className="pb-3 text-sm">{t("contacts.counts", { ...counts })}</p>
       <div className="flex flex-wrap items-center gap-x-3 gap-y-2">
         <ImportButton />
-        <Button icon={Download} onClick={() => void save().catch(showFailure)}>
+        <Button icon={Download} onClick={() => void exportContacts().catch(showFailure)}>
           {t("contacts.export")}
         </Button>
         <span className="flex items-center gap-2">
-          <Switch id={id} checked={includeMail} onChange={setIncludeMail} />
+          <Switch id={id} checked={includeCorrespondents} onChange={setIncludeCorrespondents} />
           <label htmlFor={id} className="text-sm">
             {t("contacts.export.includeMail")}
           </label>
@@ -48,7 +48,7 @@ function ImportButton() {
     if (error) return t(error === "too-big" ? "contacts.import.tooBig" : "contacts.import.badFormat");
     return imported > 0 ? t("contacts.import.done", { n: imported }) : t("contacts.import.none");
   };
-  const load = async () => {
+  const importContacts = async () => {
     setBusy(true);
     try {
       const result = await mail.contacts.importFile();
@@ -60,7 +60,7 @@ function ImportButton() {
     }
   };
   return (
-    <Button icon={FileUp} disabled={busy} onClick={() => void load()}>
+    <Button icon={FileUp} disabled={busy} onClick={() => void importContacts()}>
       {t("contacts.import.button")}
     </Button>
   );

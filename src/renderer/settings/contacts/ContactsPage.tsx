@@ -9,7 +9,7 @@ import { useContactStatus } from "./useContactStatus";
 /** The contacts that the program suggests, and their sources. */
 export function ContactsPage() {
   const t = useT();
-  const { statuses, counts, replace } = useContactStatus();
+  const { statuses, counts, replace: replaceStatus } = useContactStatus();
   return (
     <>
       <div className="mb-6 flex gap-3 rounded-lg bg-sunken px-4 py-3">
@@ -25,7 +25,7 @@ export function ContactsPage() {
         ) : (
           <div className="divide-y rounded-lg border px-4">
             {statuses.map((status) => (
-              <AccountContacts key={status.accountId} status={status} onStatus={replace} />
+              <AccountContacts key={status.accountId} status={status} onStatusChange={replaceStatus} />
             ))}
           </div>
         )}

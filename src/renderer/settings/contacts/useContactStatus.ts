@@ -2,12 +2,12 @@ import { useCallback, useEffect, useState } from "react";
 import type { ContactCounts, ContactSyncStatus } from "../../../common/records/contacts";
 import { showFailure } from "../../toasts/showFailure";
 
-const NONE: ContactCounts = { imported: 0, synced: 0, mail: 0 };
+const NO_CONTACTS: ContactCounts = { imported: 0, synced: 0, mail: 0 };
 
 /** The sync status of each account's contacts and the contact counts, kept up to date. */
 export function useContactStatus() {
   const [statuses, setStatuses] = useState<ContactSyncStatus[]>([]);
-  const [counts, setCounts] = useState(NONE);
+  const [counts, setCounts] = useState(NO_CONTACTS);
   /** Shows an account's new status in place of its old one. */
   const replace = useCallback(
     (status: ContactSyncStatus | undefined) =>

@@ -18,8 +18,8 @@ export function BlockedSenders() {
   const { entries, accounts } = useBlockList();
   const [search, setSearch] = useState("");
   const hasSearchField = entries.length >= SEARCHABLE_MIN;
-  const wanted = hasSearchField ? search.trim().toLowerCase() : "";
-  const shown = entries.filter(({ name, pattern }) => `${name} ${pattern}`.toLowerCase().includes(wanted));
+  const query = hasSearchField ? search.trim().toLowerCase() : "";
+  const shown = entries.filter(({ name, pattern }) => `${name} ${pattern}`.toLowerCase().includes(query));
   return (
     <SettingBlock anchor="blockedSenders" title={t("blocked.title")} hint={t("blocked.hint")}>
       {hasSearchField && (
@@ -96,12 +96,12 @@ function BlockedRow({ entry }: { entry: Entry }) {
 /** Explains why a block works on this computer only. */
 function ServerNotes({ accounts }: Pick<BlockList, "accounts">) {
   const t = useT();
-  const known = useStore((state) => state.accounts);
+  const ownAccounts = useStore((state) => state.accounts);
   const notes = accounts.filter(({ state }) => state !== "server" && state !== "none");
   return notes.map(({ accountId, reason }) => (
     <p key={accountId} className="pt-2 text-xs text-pretty text-muted">
       {t(`blocked.why.${reason ?? "network"}`, {
-        account: known.find(({ id }) => id === accountId)?.email ?? "",
+        account: ownAccounts.find(({ id }) => id === accountId)?.email ?? "",
       })}
     </p>
   ));

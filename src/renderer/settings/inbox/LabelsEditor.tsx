@@ -19,20 +19,20 @@ import { SettingGroup } from "../SettingRow";
 export function LabelsEditor() {
   const t = useT();
   const labels = useStore((state) => state.labels);
-  const [deleting, setDeleting] = useState<Label | null>(null);
+  const [labelToDelete, setLabelToDelete] = useState<Label | null>(null);
   return (
     <SettingGroup anchor="labels" title={t("inbox.labels")} hint={t("inbox.labelsHint")}>
       {labels.length === 0 && <p className="py-3 text-sm text-muted">{t("inbox.noLabels")}</p>}
       {labels.map((label) => (
-        <LabelRow key={label.id} label={label} onDelete={() => setDeleting(label)} />
+        <LabelRow key={label.id} label={label} onDelete={() => setLabelToDelete(label)} />
       ))}
       <NewLabel />
-      {deleting && (
+      {labelToDelete && (
         <ConfirmDialog
-          title={t("inbox.deleteLabelConfirm", { name: deleting.name })}
-          action={t("common.delete")}
-          onClose={() => setDeleting(null)}
-          onConfirm={() => void mail.labels.delete(deleting.id).catch(showFailure)}
+          title={t("inbox.deleteLabelConfirm", { name: labelToDelete.name })}
+          confirmLabel={t("common.delete")}
+          onClose={() => setLabelToDelete(null)}
+          onConfirm={() => void mail.labels.delete(labelToDelete.id).catch(showFailure)}
         />
       )}
     </SettingGroup>

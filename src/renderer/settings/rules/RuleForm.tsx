@@ -71,7 +71,7 @@ export function RuleForm({ rule, onChange, onSave, onCancel }: RuleFormProps) {
           }
         />
       ))}
-      <AddRow
+      <AddRowButton
         text={t("rules.addCondition")}
         onClick={() => change({ conditions: [...conditions, { field: "subject", value: "" }] })}
       />
@@ -86,7 +86,7 @@ export function RuleForm({ rule, onChange, onSave, onCancel }: RuleFormProps) {
           onRemove={actions.length > 1 ? () => change({ actions: actions.toSpliced(index, 1) }) : null}
         />
       ))}
-      <AddRow
+      <AddRowButton
         text={t("rules.addAction")}
         onClick={() => change({ actions: [...actions, { kind: "star" }] })}
       />
@@ -100,7 +100,7 @@ export function RuleForm({ rule, onChange, onSave, onCancel }: RuleFormProps) {
   );
 }
 
-function AddRow({ text, onClick }: { text: string; onClick: () => void }) {
+function AddRowButton({ text, onClick }: { text: string; onClick: () => void }) {
   return (
     <Button variant="quiet" size="sm" onClick={onClick} className="-ml-2.5 self-start">
       {text}

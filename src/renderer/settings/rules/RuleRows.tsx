@@ -9,7 +9,7 @@ import { Select } from "../../ui/Select";
 import { TextField } from "../../ui/TextField";
 import { ACTION_ORDER, actionKey, FIELD_ORDER, fieldKey } from "./ruleText";
 
-function RemoveRow({ onRemove }: { onRemove: (() => void) | null }) {
+function RemoveRowButton({ onRemove }: { onRemove: (() => void) | null }) {
   const t = useT();
   return (
     <IconButton icon={X} label={t("common.remove")} aria-disabled={!onRemove} onClick={() => onRemove?.()} />
@@ -44,7 +44,7 @@ export function ConditionRow({ condition, onChange, onRemove }: ConditionRowProp
           />
         )}
       </div>
-      <RemoveRow onRemove={onRemove} />
+      <RemoveRowButton onRemove={onRemove} />
     </div>
   );
 }
@@ -60,13 +60,13 @@ export function ActionRow({ action, accountId, onChange, onRemove }: ActionRowPr
   const t = useT();
   const hasLabels = useStore((state) => state.labels.length > 0);
   const kinds = ACTION_ORDER.map((kind) => {
-    const missing =
+    const disabledNote =
       kind === "move" && accountId === null
         ? t("rules.pickAccount")
         : kind === "applyLabel" && !hasLabels
           ? t("rules.noLabels")
           : "";
-    return { value: kind, label: t(actionKey(kind)) + missing, disabled: missing !== "" };
+    return { value: kind, label: t(actionKey(kind)) + disabledNote, disabled: disabledNote !== "" };
   });
   return (
     <div className="flex items-center gap-2">
@@ -80,7 +80,7 @@ export function ActionRow({ action, accountId, onChange, onRemove }: ActionRowPr
       <div className="flex min-w-0 flex-1">
         <Argument action={action} accountId={accountId} onChange={onChange} />
       </div>
-      <RemoveRow onRemove={onRemove} />
+      <RemoveRowButton onRemove={onRemove} />
     </div>
   );
 }
@@ -93,36 +93,36 @@ function Argument({ action, accountId, onChange }: Omit<ActionRowProps, "onRemov
   const { kind } = action;
   const choices = {
     move: {
-      none: t("rules.chooseFolder"),
+      placeholder: t("rules.chooseFolder"),
       value: action.folderId,
       options: (folders ?? []).map(({ id, path }) => ({ value: id, label: path })),
-      choose: (folderId: string) => ({ kind, ...(folderId && { folderId }) }),
+      toAction: (folderId: string) => ({ kind, ...(folderId && { folderId }) }),
     },
     applyLabel: {
-      none: t("rules.chooseLabel"),
+      placeholder: t("rules.chooseLabel"),
       value: action.labelId,
       options: labels.map(({ id, name }) => ({ value: id, label: name })),
-      choose: (labelId: string) => ({ kind, ...(labelId && { labelId }) }),
+      toAction: (labelId: string) => ({ kind, ...(labelId && { labelId }) }),
     },
     setCategory: {
-      none: t("rules.chooseTab"),
+      placeholder: t("rules.chooseTab"),
       value: action.category,
       options: INBOX_CATEGORIES.map((tab) => ({ value: tab as string, label: t(tabKey(tab)) })),
-      choose: (tab: string) => {
+      toAction: (tab: string) => {
         const category = INBOX_CATEGORIES.find((one) => one === tab);
         return { kind, ...(category && { category }) };
       },
     },
   };
   if (!(kind in choices)) return null;
-  const { none, value, options, choose } = choices[kind as keyof typeof choices];
+  const { placeholder, value, options, toAction } = choices[kind as keyof typeof choices];
   return (
     <Select
       className="h-9 w-full"
-      label={none}
+      label={placeholder}
       value={value ?? ""}
-      options={[{ value: "", label: none }, ...options]}
-      onChange={(chosen) => onChange(choose(chosen))}
+      options={[{ value: "", label: placeholder }, ...options]}
+      onChange={(chosen) => onChange(toAction(chosen))}
     />
   );
 }

@@ -30,36 +30,36 @@ export function RulesPage() {
   const t = useT();
   const requests = useMemo(() => mail.rules, []);
   const rules = useOrderedList<Rule>(requests);
-  const [editing, setEditing] = useState<Rule | null>(null);
+  const [editedRule, setEditedRule] = useState<Rule | null>(null);
   const folders = useStore((state) => state.folders);
   const labels = useStore((state) => state.labels);
   const { showToast } = useStore.getState();
 
   const save = async () => {
-    const rule = withoutIncompleteRows(editing!);
+    const rule = withoutIncompleteRows(editedRule!);
     if (rule.conditions.length === 0) showToast(t("rules.needCondition"));
     else if (rule.actions.length === 0) showToast(t("rules.needAction"));
-    else if (await rules.save(rule)) setEditing(null);
+    else if (await rules.save(rule)) setEditedRule(null);
   };
-  const form = editing && (
+  const form = editedRule && (
     <RuleForm
-      key={editing.id}
-      rule={editing}
-      onChange={setEditing}
+      key={editedRule.id}
+      rule={editedRule}
+      onChange={setEditedRule}
       onSave={() => void save()}
-      onCancel={() => setEditing(null)}
+      onCancel={() => setEditedRule(null)}
     />
   );
 
   return (
     <SettingBlock anchor="rules" hint={t("rules.intro")}>
-      <OrderedRows list={rules} editedItem={editing} form={form} emptyText={t("rules.empty")}>
+      <OrderedRows list={rules} editedItem={editedRule} form={form} emptyText={t("rules.empty")}>
         {(rule, index) => (
           <OrderedRow
             list={rules}
             index={index}
             deleteQuestion={t("rules.confirmDelete")}
-            onEdit={() => setEditing(rule)}
+            onEdit={() => setEditedRule(rule)}
           >
             <Checkbox
               checked={rule.enabled}
@@ -72,7 +72,7 @@ export function RulesPage() {
         )}
       </OrderedRows>
       <div className="flex gap-2 pt-3">
-        <Button icon={Plus} disabled={editing !== null} onClick={() => setEditing(NEW_RULE)}>
+        <Button icon={Plus} disabled={editedRule !== null} onClick={() => setEditedRule(NEW_RULE)}>
           {t("rules.new")}
         </Button>
         <RunNow disabled={rules.items.length === 0} />

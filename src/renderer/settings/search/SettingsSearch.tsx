@@ -9,12 +9,12 @@ import { type SettingHit, searchSettings } from "./searchSettings";
 export function SettingsSearch({
   entries,
   onOpen,
-  before,
+  beforeInput,
   children,
 }: {
   entries: readonly SettingEntry[];
   /** Shown on the same row as the box; the results appear below both. */
-  before?: ReactNode;
+  beforeInput?: ReactNode;
   onOpen: (entry: SettingEntry) => void;
   children?: ReactNode;
 }) {
@@ -48,7 +48,7 @@ export function SettingsSearch({
     // biome-ignore lint/a11y/noStaticElementInteractions: the arrow keys move from the box through the results
     <div ref={container} onKeyDown={onArrowKey} className="flex min-w-0 flex-col gap-2">
       <div className="flex items-center gap-3">
-        {before}
+        {beforeInput}
         <div className="min-w-0 flex-1">
           <TextField
             type="search"

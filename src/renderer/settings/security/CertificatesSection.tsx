@@ -39,12 +39,12 @@ export function CertificatesSection({ lists }: { lists: CertificateLists }) {
         )}
       </SendingIdentityList>
       <div className="grid gap-4 pt-4 lg:grid-cols-2">
-        <CertificateList
+        <CertificateColumn
           title={t("security.smime.contacts")}
           emptyText={t("security.smime.noContacts")}
           certificates={lists.contacts}
         />
-        <CertificateList
+        <CertificateColumn
           title={t("security.smime.cas")}
           emptyText={t("security.smime.noCas")}
           certificates={lists.cas}
@@ -108,14 +108,14 @@ function CertificateImport({ identityEmail }: { identityEmail: string }) {
   );
 }
 
-interface CertificateListProps {
+interface CertificateColumnProps {
   title: string;
   emptyText: string;
   certificates: Certificate[];
   action?: ReactNode;
 }
 
-function CertificateList({ title, emptyText, certificates, action }: CertificateListProps) {
+function CertificateColumn({ title, emptyText, certificates, action }: CertificateColumnProps) {
   const t = useT();
   return (
     <div className="min-w-0">

@@ -11,20 +11,20 @@ export function FindKeyForm() {
   const t = useT();
   const [email, setEmail] = useState("");
   const [busy, setBusy] = useState(false);
-  const [found, setFound] = useState<PgpLookupCandidate[] | null>(null);
+  const [candidates, setCandidates] = useState<PgpLookupCandidate[] | null>(null);
   /** Disables the buttons while the work runs, and reports a failure. */
   const run = async (work: () => Promise<void>) => {
     setBusy(true);
     await work().catch(showFailure);
     setBusy(false);
   };
-  const lookUp = () => run(async () => setFound(await mail.security.pgpLookup(email.trim())));
+  const lookUp = () => run(async () => setCandidates(await mail.security.pgpLookup(email.trim())));
   const importKey = async (candidate: PgpLookupCandidate) => {
     await run(async () => {
       await mail.security.pgpImportCandidate(candidate);
       useStore.getState().showToast(t("security.pgp.imported"));
     });
-    setFound(null);
+    setCandidates(null);
   };
   return (
     <div className="flex min-w-0 flex-col gap-2">
@@ -48,12 +48,12 @@ export function FindKeyForm() {
         </Button>
       </form>
       <p className="text-xs text-pretty text-muted">{t("security.pgp.lookupHint")}</p>
-      {found?.length === 0 && (
+      {candidates?.length === 0 && (
         <p role="alert" className="text-sm">
           {t("security.pgp.lookupNone")}
         </p>
       )}
-      {found?.map((candidate) => (
+      {candidates?.map((candidate) => (
         <div key={candidate.fingerprint} className="flex items-center gap-2">
           <div className="min-w-0 flex-1">
             <p className="truncate text-sm">{candidate.userIds.map(displayAddress).join(", ")}</p>

@@ -12,7 +12,7 @@ export function KeyImport() {
   const [passphrase, setPassphrase] = useState("");
   const [busy, setBusy] = useState(false);
   const text = armored.trim();
-  const load = async () => {
+  const importKeys = async () => {
     const keys = await mail.security.pgpImport({
       ...(text && { armored: text }),
       passphrase: passphrase || null,
@@ -26,7 +26,7 @@ export function KeyImport() {
   const submit = (event: FormEvent) => {
     event.preventDefault();
     setBusy(true);
-    void load()
+    void importKeys()
       .catch(showFailure)
       .finally(() => setBusy(false));
   };

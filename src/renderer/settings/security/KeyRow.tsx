@@ -15,7 +15,7 @@ const TRUSTS: PgpTrust[] = ["own", "trusted", "autocrypt", "lookup", "unverified
 export function KeyRow({ pgpKey }: { pgpKey: PgpKey }) {
   const t = useT();
   const { fingerprint, name, emails, hasPrivate, trust, algorithm, expires } = pgpKey;
-  const save = async (includePrivate: boolean) => {
+  const exportKey = async (includePrivate: boolean) => {
     if (
       includePrivate &&
       !(await askConfirm(t("security.pgp.confirmExportSecret"), t("security.pgp.exportSecret")))
@@ -59,13 +59,13 @@ export function KeyRow({ pgpKey }: { pgpKey: PgpKey }) {
       <IconButton
         icon={Download}
         label={t("security.pgp.exportPublic")}
-        onClick={() => void save(false).catch(showFailure)}
+        onClick={() => void exportKey(false).catch(showFailure)}
       />
       {hasPrivate && (
         <IconButton
           icon={KeyRound}
           label={t("security.pgp.exportSecret")}
-          onClick={() => void save(true).catch(showFailure)}
+          onClick={() => void exportKey(true).catch(showFailure)}
         />
       )}
       <IconButton icon={Trash2} label={t("common.remove")} onClick={() => void remove().catch(showFailure)} />

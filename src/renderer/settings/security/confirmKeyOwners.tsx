@@ -16,10 +16,12 @@ interface Claim {
  * the keys' owners; the keys are then used for those addresses.
  */
 export async function confirmKeyOwners(keys: ImportedPgpKey[]): Promise<void> {
-  const open = keys.filter(({ undecided }) => undecided.length > 0);
-  if (open.length === 0) return;
-  const confirmed = await askInDialog<Claim[]>((answer) => <KeyOwnersDialog keys={open} onDone={answer} />);
-  for (const { fingerprint } of open) {
+  const undecidedKeys = keys.filter(({ undecided }) => undecided.length > 0);
+  if (undecidedKeys.length === 0) return;
+  const confirmed = await askInDialog<Claim[]>((answer) => (
+    <KeyOwnersDialog keys={undecidedKeys} onDone={answer} />
+  ));
+  for (const { fingerprint } of undecidedKeys) {
     const emails = confirmed.filter((claim) => claim.fingerprint === fingerprint).map(({ email }) => email);
     if (emails.length > 0) await mail.security.pgpConfirm(fingerprint, emails);
   }

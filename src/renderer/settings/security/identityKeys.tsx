@@ -62,7 +62,7 @@ export function SignAndEncryptDefaults({
   const t = useT();
   const binding = identity[method];
   if (!binding) return null;
-  const box = (key: keyof Omit<IdentityKeyBinding, "fingerprint">, label: string) => (
+  const renderCheckbox = (key: keyof Omit<IdentityKeyBinding, "fingerprint">, label: string) => (
     <label className="flex items-center gap-2 text-sm">
       <input
         type="checkbox"
@@ -79,8 +79,8 @@ export function SignAndEncryptDefaults({
   );
   return (
     <>
-      {box("signByDefault", t("security.signByDefault"))}
-      {box("encryptByDefault", t("security.encryptByDefault"))}
+      {renderCheckbox("signByDefault", t("security.signByDefault"))}
+      {renderCheckbox("encryptByDefault", t("security.encryptByDefault"))}
     </>
   );
 }

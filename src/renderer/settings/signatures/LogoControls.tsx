@@ -26,7 +26,7 @@ export function LogoControls({ logo, onChange }: LogoControlsProps) {
     });
     onChange({ dataUrl: image.dataUrl, alt, position: logo?.position ?? "left", width: image.width });
   };
-  const choose = () => void pick().catch(showPictureError);
+  const onPick = () => void pick().catch(showPictureError);
   return (
     <div className="flex flex-wrap items-center gap-3 border-t px-4 py-3">
       <span className="text-sm font-medium">{t("signature.logo")}</span>
@@ -55,7 +55,7 @@ export function LogoControls({ logo, onChange }: LogoControlsProps) {
               }
             />
           </div>
-          <Button size="sm" onClick={choose}>
+          <Button size="sm" onClick={onPick}>
             {t("signature.replaceLogo")}
           </Button>
           <Button size="sm" variant="quiet" onClick={() => onChange(null)}>
@@ -63,7 +63,7 @@ export function LogoControls({ logo, onChange }: LogoControlsProps) {
           </Button>
         </>
       ) : (
-        <Button size="sm" onClick={choose}>
+        <Button size="sm" onClick={onPick}>
           {t("signature.chooseLogo")}
         </Button>
       )}

@@ -11,7 +11,7 @@ import { KeepCursor } from "../../compose/editor/keepCursor";
 import { PASTED_TEXT_PROPS } from "../../compose/editor/pasting";
 import { TYPING_RULES } from "../../compose/editor/typing";
 import { WebLink } from "../../compose/editor/webLink";
-import { toMailFragment } from "../../compose/emailHtml";
+import { toEmailFragment } from "../../compose/emailHtml";
 import { composeSignature, signatureHtmlToText } from "../../compose/signature/signatureHtml";
 import { ToolbarButton } from "../../compose/toolbar/ToolbarButton";
 import { useRovingToolbar } from "../../compose/toolbar/useRovingToolbar";
@@ -28,15 +28,15 @@ interface SignatureEditorProps {
 
 /** Edits a free-text signature and its optional logo. */
 export function SignatureEditor({ initialContent, onChange }: SignatureEditorProps) {
-  const text = useT();
+  const translate = useT();
   const [{ body, logo }, setContent] = useState(initialContent);
-  const signatureHtml = useMemo(() => composeSignature(toMailFragment(body), logo), [body, logo]);
+  const signatureHtml = useMemo(() => composeSignature(toEmailFragment(body), logo), [body, logo]);
   const latest = useRef(initialContent);
-  const write = (change: Partial<typeof initialContent>) => {
+  const changeContent = (change: Partial<typeof initialContent>) => {
     const content = { ...latest.current, ...change };
     latest.current = content;
     setContent(content);
-    const html = composeSignature(toMailFragment(content.body), content.logo);
+    const html = composeSignature(toEmailFragment(content.body), content.logo);
     onChange({
       signatureMode: "custom",
       signatureBody: content.body,
@@ -59,13 +59,13 @@ export function SignatureEditor({ initialContent, onChange }: SignatureEditorPro
       ...PASTED_TEXT_PROPS,
       attributes: { role: "textbox", "aria-multiline": "true", "aria-label": t("settings.signature") },
     },
-    onUpdate: ({ editor: changed }) => write({ body: changed.isEmpty ? "" : changed.getHTML() }),
+    onUpdate: ({ editor: changed }) => changeContent({ body: changed.isEmpty ? "" : changed.getHTML() }),
   });
 
   return (
     <>
       <div className="rounded-lg border">
-        <Tools editor={editor} />
+        <SignatureToolbar editor={editor} />
         {/* biome-ignore lint/a11y/noStaticElementInteractions: a click beside the text focuses it */}
         {/* biome-ignore lint/a11y/useKeyWithClickEvents: as above */}
         <div
@@ -74,11 +74,11 @@ export function SignatureEditor({ initialContent, onChange }: SignatureEditorPro
         >
           <EditorContent editor={editor} />
         </div>
-        <LogoControls logo={logo} onChange={(next) => write({ logo: next })} />
+        <LogoControls logo={logo} onChange={(next) => changeContent({ logo: next })} />
       </div>
       {signatureHtml && (
         <div>
-          <p className="pb-2 text-sm font-medium">{text("signature.preview")}</p>
+          <p className="pb-2 text-sm font-medium">{translate("signature.preview")}</p>
           <SignaturePreview html={signatureHtml} className="rounded-lg border p-4" />
         </div>
       )}
@@ -86,8 +86,8 @@ export function SignatureEditor({ initialContent, onChange }: SignatureEditorPro
   );
 }
 
-function Tools({ editor }: { editor: Editor }) {
-  const text = useT();
+function SignatureToolbar({ editor }: { editor: Editor }) {
+  const translate = useT();
   const roving = useRovingToolbar();
   const active = useEditorState({
     editor,
@@ -100,33 +100,33 @@ function Tools({ editor }: { editor: Editor }) {
   return (
     <div
       role="toolbar"
-      aria-label={text("editor.toolbar")}
+      aria-label={translate("editor.toolbar")}
       className="flex gap-0.5 border-b px-2 py-1"
       {...roving}
     >
       <ToolbarButton
-        label={text("signature.bold")}
+        label={translate("signature.bold")}
         pressed={active.bold}
         onClick={() => editor.chain().focus().toggleBold().run()}
       >
         <Bold aria-hidden />
       </ToolbarButton>
       <ToolbarButton
-        label={text("signature.italic")}
+        label={translate("signature.italic")}
         pressed={active.italic}
         onClick={() => editor.chain().focus().toggleItalic().run()}
       >
         <Italic aria-hidden />
       </ToolbarButton>
       <ToolbarButton
-        label={text("signature.link")}
+        label={translate("signature.link")}
         pressed={active.link}
         onClick={() => void editLink(editor)}
       >
         <LinkIcon aria-hidden />
       </ToolbarButton>
       <ToolbarButton
-        label={text("signature.clear")}
+        label={translate("signature.clear")}
         className="ml-auto"
         onClick={() => editor.chain().focus().clearContent(true).run()}
       >

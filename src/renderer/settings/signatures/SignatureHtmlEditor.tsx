@@ -40,14 +40,14 @@ export function SignatureHtmlEditor({ html, onChange }: SignatureHtmlEditorProps
     return () => element.removeEventListener("beforeinput", sanitizePastedContent);
   }, []);
 
-  const changed = () => {
+  const reportChange = () => {
     const signatureHtml = sanitizeSignatureHtml(region.current!.innerHTML);
     onChange({ signatureMode: "html", signatureHtml, signatureText: signatureHtmlToText(signatureHtml) });
   };
   const format = (command: string, value?: string) => {
     region.current!.focus();
     document.execCommand(command, false, value);
-    changed();
+    reportChange();
   };
   const editLink = async () => {
     const selection = getSelection()!;
@@ -93,7 +93,7 @@ export function SignatureHtmlEditor({ html, onChange }: SignatureHtmlEditorProps
         aria-label={t("settings.signature")}
         contentEditable
         spellCheck
-        onInput={changed}
+        onInput={reportChange}
         className="signature-paper min-h-24 rounded-b-lg p-4 select-text focus-visible:outline-none"
       />
     </div>

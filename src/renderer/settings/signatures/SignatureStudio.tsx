@@ -27,7 +27,7 @@ interface SignatureStudioProps {
 export function SignatureStudio({ accountId, identity, onSave }: SignatureStudioProps) {
   const t = useT();
   const [editorState, setEditorState] = useState(() => initialEditorState(identity));
-  const edits = useDebouncedSave(onSave, DEBOUNCE_MS);
+  const debouncedSave = useDebouncedSave(onSave, DEBOUNCE_MS);
 
   /** Saves the current editor first, so that going back finds its form unchanged. */
   const switchEditor = async (
@@ -36,7 +36,7 @@ export function SignatureStudio({ accountId, identity, onSave }: SignatureStudio
     patch: () => Partial<Identity>,
   ) => {
     if (!(await askConfirm(t(question), t("common.ok")))) return;
-    edits.flush();
+    debouncedSave.flush();
     onSave(patch());
     setEditorState(next);
   };
@@ -54,7 +54,7 @@ export function SignatureStudio({ accountId, identity, onSave }: SignatureStudio
       signatureText: "",
       signatureLogo: null,
     }));
-  const backToDesigner = () =>
+  const returnToDesigner = () =>
     switchEditor("sigb.confirmBack", { mode: "designer" }, () =>
       designedSignatureFields(signatureFormOf(identity), t),
     );
@@ -74,31 +74,31 @@ export function SignatureStudio({ accountId, identity, onSave }: SignatureStudio
               disabled: editorState.mode === "designer",
             },
           ]}
-          onChange={() => void backToDesigner()}
+          onChange={() => void returnToDesigner()}
         />
       </div>
       {editorState.mode === "designer" && (
         <>
           <Designer
             identity={identity}
-            onChange={edits.schedule}
+            onChange={debouncedSave.schedule}
             onCustomize={(html) => void editFreely(html)}
-            onBlank={() => void startBlank()}
+            onStartBlank={() => void startBlank()}
           />
-          <ApplyDesign accountId={accountId} identity={identity} savePendingEdits={edits.flush} />
+          <ApplyDesign accountId={accountId} identity={identity} savePendingEdits={debouncedSave.flush} />
         </>
       )}
       {editorState.mode === "html" && (
         <div>
           <p className="pb-3 text-xs text-pretty text-muted">{t("sigb.customizedNote")}</p>
-          <SignatureHtmlEditor html={editorState.html} onChange={edits.schedule} />
+          <SignatureHtmlEditor html={editorState.html} onChange={debouncedSave.schedule} />
         </div>
       )}
       {editorState.mode === "custom" && (
-        <SignatureEditor initialContent={editorState} onChange={edits.schedule} />
+        <SignatureEditor initialContent={editorState} onChange={debouncedSave.schedule} />
       )}
       {editorState.mode !== "designer" && (
-        <Button className="self-start" icon={WandSparkles} onClick={() => void backToDesigner()}>
+        <Button className="self-start" icon={WandSparkles} onClick={() => void returnToDesigner()}>
           {t(editorState.mode === "html" ? "sigb.backToDesigner" : "sigb.useDesigner")}
         </Button>
       )}

@@ -13,7 +13,7 @@ const DEFAULT_USE = { newMessages: true, replies: true };
 /** The signature of one sending address at a time. */
 export function SignaturesPage() {
   const t = useT();
-  const focus = useStore((state) => state.settingsFocus);
+  const requestedKey = useStore((state) => state.settingsFocus);
   const accounts = useStore((state) => state.accounts);
   const { openSettings } = useStore.getState();
   const entries = accounts.flatMap((account) =>
@@ -24,10 +24,10 @@ export function SignaturesPage() {
     })),
   );
   const [chosen, setChosen] = useState<string | null>(null);
-  const [lastFocus, setLastFocus] = useState<string | null>(null);
-  if (focus !== lastFocus) {
-    setLastFocus(focus);
-    if (entries.some(({ key }) => key === focus)) setChosen(focus);
+  const [lastRequestedKey, setLastRequestedKey] = useState<string | null>(null);
+  if (requestedKey !== lastRequestedKey) {
+    setLastRequestedKey(requestedKey);
+    if (entries.some(({ key }) => key === requestedKey)) setChosen(requestedKey);
   }
   const choose = (key: string) => {
     setChosen(key);
@@ -47,7 +47,7 @@ export function SignaturesPage() {
       signatureUse: { ...signatureUse, ...patch },
     }));
   return (
-    <div data-setting={focus === key ? key : "signature"} className="flex flex-col gap-5">
+    <div data-setting={requestedKey === key ? key : "signature"} className="flex flex-col gap-5">
       <p className="-mt-2 text-xs text-pretty text-muted">{t("settings.signatureHint")}</p>
       {entries.length > 1 && (
         <Select

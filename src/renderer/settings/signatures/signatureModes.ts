@@ -20,7 +20,7 @@ export function initialEditorState(identity: Identity): SignatureEditorState {
   if (mode === "html") return { mode, html };
   const body = signatureBody ?? html ?? "";
   if (!html?.trim() && !body.trim()) return { mode: "designer" };
-  const isForeign = signatureBody === undefined || signatureBody === null;
-  if (isForeign && HAS_LAYOUT.test(html)) return { mode: "html", html };
+  const isHtmlOnly = signatureBody === undefined || signatureBody === null;
+  if (isHtmlOnly && HAS_LAYOUT.test(html)) return { mode: "html", html };
   return { mode: "custom", body, logo: signatureLogo ?? null };
 }

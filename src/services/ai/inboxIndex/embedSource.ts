@@ -9,7 +9,7 @@ import { providerInfo } from "../providers/catalog";
 export interface EmbedSource {
   kind: EmbedSourceKind;
   /** Identifies the outside service that receives the texts; null when they stay on this computer. */
-  service: string | null;
+  outsideService: string | null;
   /** Null if the source turns out not to support embeddings. */
   embed(texts: string[], purpose: EmbedPurpose): Promise<AiEmbedding | null>;
 }
@@ -18,17 +18,17 @@ export interface EmbedSource {
  * Chooses the embedding source: this computer if possible, and never the maker's gateway. A source keeps its
  * provider when the settings change, so that work in progress can't reach a different one.
  */
-export function embedSource({ local, preferences, currentRouter }: AiContext): EmbedSource | null {
+export function chooseEmbedSource({ local, preferences, currentRouter }: AiContext): EmbedSource | null {
   const embedder = local?.embedder();
-  if (embedder) return { kind: "this-pc", service: null, embed: embedder };
+  if (embedder) return { kind: "this-pc", outsideService: null, embed: embedder };
   const ownKey = currentRouter.ownKeyConfig();
   if (ownKey) {
     // Not every service makes vectors.
     if (!ownKey.embedModel && !providerInfo(ownKey.provider).embedModel) return null;
     const router = currentRouter.get();
     const { baseUrl = "", provider } = ownKey;
-    const service = isLoopbackUrl(baseUrl) ? null : withoutTrailingSlashes(baseUrl || provider);
-    return { kind: "byok", service, embed: (texts, purpose) => router.embed(texts, purpose) };
+    const outsideService = isLoopbackUrl(baseUrl) ? null : withoutTrailingSlashes(baseUrl || provider);
+    return { kind: "byok", outsideService, embed: (texts, purpose) => router.embed(texts, purpose) };
   }
   const { engine, ollamaUrl, ollamaEmbedModel } = preferences.local;
   if (preferences.mode !== "local" || engine !== "ollama" || !ollamaEmbedModel) return null;
@@ -37,8 +37,8 @@ export function embedSource({ local, preferences, currentRouter }: AiContext): E
     (await ollama?.embed?.(texts, purpose)) ?? null;
   // Ollama on another computer is an outside service like any other.
   return isLoopbackUrl(ollamaUrl)
-    ? { kind: "ollama", service: null, embed }
-    : { kind: "byok", service: withoutTrailingSlashes(ollamaUrl), embed };
+    ? { kind: "ollama", outsideService: null, embed }
+    : { kind: "byok", outsideService: withoutTrailingSlashes(ollamaUrl), embed };
 }
 
 /**

@@ -5,7 +5,7 @@ import type { MessageSummary } from "../../../common/records/messages";
 import { inBackground } from "../../../engine/context";
 import type { AiContext } from "../aiContext";
 import { aiAllowedAccounts, requireAiAllowed } from "../allowed";
-import { type EmbedSource, embedSource } from "./embedSource";
+import { chooseEmbedSource, type EmbedSource } from "./embedSource";
 import { IndexBuild, type IndexProgress } from "./indexBuild";
 import { recordConsent, turnOffIfSourceChanged } from "./indexConsent";
 
@@ -48,10 +48,10 @@ export class InboxIndex {
    * Where texts may be sent. First turns the index off if the source has changed, for example because the search
    * model's file was deleted.
    */
-  private source(): EmbedSource | null {
+  private resolveSource(): EmbedSource | null {
     this.turnOffIfSourceChanged();
-    const source = embedSource(this.ai);
-    return source?.service && !this.isOn ? null : source;
+    const source = chooseEmbedSource(this.ai);
+    return source?.outsideService && !this.isOn ? null : source;
   }
 
   includedAccounts(accountId?: string): Account[] {
@@ -65,13 +65,13 @@ export class InboxIndex {
   }
 
   /** Starts a build after the delay, if the index is still on then. */
-  schedule(delayMs: number): void {
+  scheduleBuild(delayMs: number): void {
     clearTimeout(this.timer);
     this.timer = setTimeout(() => {
       if (!this.isOn || this.isBuilding) return;
       inBackground(async () => {
         // Until the user has chosen where AI runs, no text goes to an outside service.
-        if (this.ai.preferences.choiceMade || !embedSource(this.ai)?.service) this.start();
+        if (this.ai.preferences.choiceMade || !chooseEmbedSource(this.ai)?.outsideService) this.start();
       });
     }, delayMs);
     this.timer.unref();
@@ -80,7 +80,7 @@ export class InboxIndex {
   start(accountId?: string): IndexStatus {
     requireAiAllowed(this.ai.store, "askInbox", accountId, { checkSwitch: false });
     if (this.isBuilding) return this.status();
-    this.error = this.source() ? null : "no-embeddings";
+    this.error = this.resolveSource() ? null : "no-embeddings";
     if (!this.error) inBackground(() => this.runBuild(this.includedAccounts(accountId)));
     return this.emitStatus();
   }
@@ -89,7 +89,7 @@ export class InboxIndex {
     const build = new IndexBuild(this.ai, this.measureProgress(), {
       accounts,
       isIncluded: (accountId) => this.includedAccounts(accountId).length > 0,
-      source: () => this.source(),
+      resolveSource: () => this.resolveSource(),
       onProgress: () => this.emitStatus(),
     });
     this.build = build;
@@ -97,7 +97,7 @@ export class InboxIndex {
     if (build.isDiscarded) return;
     this.build = null;
     this.error = error;
-    if (isWorthRetrying && !build.isStopped) this.schedule(RETRY_MS);
+    if (isWorthRetrying && !build.isStopped) this.scheduleBuild(RETRY_MS);
     this.emitStatus();
   }
 
@@ -135,14 +135,14 @@ export class InboxIndex {
 
   status(): IndexStatus {
     const progress = this.progress();
-    const source = embedSource(this.ai);
+    const source = chooseEmbedSource(this.ai);
     return {
       ...progress,
       running: this.isBuilding,
       error: this.error,
       enabled: this.ai.preferences.index.enabled,
       embedder: source?.kind ?? null,
-      isSentOut: Boolean(source?.service),
+      sendsMailOut: Boolean(source?.outsideService),
       available: this.isOn && progress.done > 0,
       canAnswer: this.canAnswer(),
     };
@@ -186,9 +186,9 @@ export class InboxIndex {
     query: string,
     accounts: Account[],
     count: number,
-    leastScore: number,
+    minScore: number,
   ): Promise<FoundMail[] | null> {
-    const source = this.isOn ? this.source() : null;
+    const source = this.isOn ? this.resolveSource() : null;
     // The built-in model knows only words in Latin script: any other query would get the same arbitrary mail.
     if (!source || (source.kind === "this-pc" && !/\p{Script=Latin}/u.test(query))) return null;
     this.ai.currentRouter.automaticSummaries.cancelAll();
@@ -198,7 +198,7 @@ export class InboxIndex {
     const accountIds = accounts.map(({ id }) => id);
     const { embeddings } = this.ai.store;
     // Some may have been deleted or moved to the trash since.
-    const nearest = await embeddings.findNearest(vector, answer.model, accountIds, 2 * count, leastScore);
+    const nearest = await embeddings.findNearest(vector, answer.model, accountIds, 2 * count, minScore);
     return nearest
       .flatMap(({ messageId, score }) => {
         const message = this.ai.store.getMessage(messageId);

@@ -21,7 +21,7 @@ interface BuildOptions {
   accounts: Account[];
   isIncluded(accountId: string): boolean;
   /** Where texts may be sent now. */
-  source(): EmbedSource | null;
+  resolveSource(): EmbedSource | null;
   onProgress(): void;
 }
 
@@ -43,7 +43,7 @@ export class IndexBuild {
     readonly progress: IndexProgress,
     private readonly options: BuildOptions,
   ) {
-    this.bodies = new MailBodies(ai.engine);
+    this.bodies = new MailBodies(ai.mailEngine);
     this.result = this.run();
   }
 
@@ -80,22 +80,22 @@ export class IndexBuild {
 
   /** Tries each message once, whether it gets a vector or not. False if there was none to try. */
   private async addBatch(ids: string[]): Promise<boolean> {
-    const source = this.options.source();
-    const mail = await this.readMail(ids, source?.service === null);
+    const source = this.options.resolveSource();
+    const mail = await this.readMail(ids, source?.outsideService === null);
     if (mail.length === 0 || this.isStopped) return false;
     const texts = mail.map(({ text }) => text);
     const embedded = source && (await embedDocuments(source, texts));
     if (!embedded) throw new AiError("invalid", "no-embeddings");
     if (this.isDiscarded) return false;
     const { model, vectors } = embedded;
-    const found = mail.flatMap(({ message: { id, accountId } }, i) => {
+    const newEmbeddings = mail.flatMap(({ message: { id, accountId } }, i) => {
       const vector = vectors[i];
       return vector ? [{ messageId: id, accountId, model, vector }] : [];
     });
     const { progress } = this;
-    const stored = this.ai.store.embeddings.add(found);
+    const stored = this.ai.store.embeddings.add(newEmbeddings);
     progress.done = Math.min(progress.done + stored, progress.total);
-    progress.bytes += found.reduce((sum, { vector }) => sum + vector.length * 4, 0);
+    progress.bytes += newEmbeddings.reduce((sum, { vector }) => sum + vector.length * 4, 0);
     return true;
   }
 

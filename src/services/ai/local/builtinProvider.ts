@@ -3,8 +3,8 @@ import { AiError, codedAiError } from "../aiError";
 import type { AiCompletion, AiEmbedding, AiProvider, AiRequest, EmbedPurpose } from "../provider";
 import type { ModelLoad } from "./engineProtocol";
 import type { InstalledModels } from "./installedModels";
-import { withJsonTail } from "./jsonTail";
 import type { LocalEngine } from "./localEngine";
+import { withLocalJsonInstruction } from "./localJsonInstruction";
 
 /** Runs the downloaded models in the engine that comes with the program. */
 export class BuiltinProvider implements AiProvider {
@@ -26,7 +26,7 @@ export class BuiltinProvider implements AiProvider {
 
   async complete(request: AiRequest): Promise<AiCompletion> {
     const { id, load } = await this.modelFor(request.task);
-    const { system, messages, maxTokens } = withJsonTail(request);
+    const { system, messages, maxTokens } = withLocalJsonInstruction(request);
     const answer = await this.engine.complete(load, { system, messages, maxTokens }, request.signal);
     const { text, inputTokens, outputTokens, isCutOff } = answer;
     return { text, model: id, usage: { inputTokens, outputTokens }, isCutOff };

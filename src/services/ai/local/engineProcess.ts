@@ -1,5 +1,5 @@
 import { nowIso } from "../../../core/ids";
-import type { Worker } from "../../../desktop/desktop";
+import type { WorkerProcess } from "../../../desktop/desktop";
 import { codedAiError, TooLongError } from "../aiError";
 import {
   type EngineBackend,
@@ -41,7 +41,7 @@ export class EngineProcess {
   private hasEnded = false;
 
   constructor(
-    private readonly worker: Worker,
+    private readonly worker: WorkerProcess,
     private readonly listeners: Listeners,
   ) {
     this.ready = this.pendingJobs.wait(READY, {

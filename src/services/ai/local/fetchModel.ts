@@ -18,7 +18,7 @@ export const modelUrl = (baseUrl: string, { repo, file }: Pick<LocalModelSpec, "
 export async function fetchModel(
   url: string,
   path: string,
-  { received: have, sizeBytes }: { received: number; sizeBytes: number },
+  { received: resumeAt, sizeBytes }: { received: number; sizeBytes: number },
   signal: AbortSignal,
   onProgress: (progress: ModelDownloadProgress) => void,
 ): Promise<void> {
@@ -26,16 +26,16 @@ export async function fetchModel(
     "user-agent": "Nuvelo-Mail",
     // A range of a compressed response would not match the part that is already stored.
     "accept-encoding": "identity",
-    ...(have > 0 && { range: `bytes=${have}-` }),
+    ...(resumeAt > 0 && { range: `bytes=${resumeAt}-` }),
   };
   const response = await fetch(url, { headers, signal });
   if (!response.ok || !response.body) throw new Error(`HTTP ${response.status}`);
-  const isResumed = have > 0 && response.status === 206;
-  let received = isResumed ? have : 0;
+  const isResumed = resumeAt > 0 && response.status === 206;
+  let received = isResumed ? resumeAt : 0;
 
   let speed = { since: performance.now(), bytes: 0, latest: 0 };
   const report = () => onProgress({ received, bytesPerSec: speed.latest });
-  async function* counted(pieces: AsyncIterable<Uint8Array>) {
+  async function* countBytes(pieces: AsyncIterable<Uint8Array>) {
     for await (const piece of pieces) {
       // A server may never stop sending.
       if (received + piece.length > sizeBytes) throw new Error(`more than the expected ${sizeBytes} bytes`);
@@ -54,7 +54,7 @@ export async function fetchModel(
     report();
   }, SPEED_MS);
   try {
-    await pipeline(response.body, counted, createWriteStream(path, { flags: isResumed ? "a" : "w" }), {
+    await pipeline(response.body, countBytes, createWriteStream(path, { flags: isResumed ? "a" : "w" }), {
       signal,
     });
   } finally {

@@ -24,10 +24,10 @@ export interface Graphics {
 }
 
 /** The engine needs a separately installed build to use a graphics card. */
-export function hasGraphicsBuild(modules: string): boolean {
+export function hasGraphicsBuild(modulesDir: string): boolean {
   const { platform, arch } = process;
   const build = `${platform === "win32" ? "win" : platform}-${arch}`;
-  return existsSync(join(modules, "@node-llama-cpp", `${build}-vulkan`));
+  return existsSync(join(modulesDir, "@node-llama-cpp", `${build}-vulkan`));
 }
 
 function isCardUsable({ name, vendorId }: { name: string; vendorId: number | null }): boolean {

@@ -11,7 +11,7 @@ import type {
   TaskRoute,
 } from "../../../common/records/localAi";
 import type { AiLocalSettings } from "../../../common/records/settings";
-import type { Worker } from "../../../desktop/desktop";
+import type { WorkerProcess } from "../../../desktop/desktop";
 import { ExpiringCache } from "../expiringCache";
 import type { LocalAi } from "../localAi";
 import type { AiProvider, Embed } from "../provider";
@@ -34,7 +34,7 @@ import { OllamaProvider } from "./ollamaProvider";
 
 const OLLAMA_CACHE_MS = 15_000;
 
-const SETUPS = {
+const MODEL_SETS = {
   fast: [SMALL_CHAT_MODEL, EMBED_MODEL],
   full: [DEFAULT_CHAT_MODEL, SMALL_CHAT_MODEL, EMBED_MODEL],
 };
@@ -45,7 +45,7 @@ export interface LocalAiOptions {
   /** Read on every use. */
   settings(): AiLocalSettings;
   /** Starts the process that runs the models. */
-  fork(): Worker;
+  fork(): WorkerProcess;
   graphics(): Promise<Graphics>;
   onChange(): void;
   /** Overrides the public host of the models. */
@@ -60,7 +60,7 @@ export class LocalAiManager implements LocalAi {
   readonly engine: LocalEngine;
   private readonly catalog: readonly LocalModelSpec[];
   private readonly downloader: ModelDownloader;
-  private readonly installed: InstalledModels;
+  private readonly installedModels: InstalledModels;
   private readonly ollamaStatus = new ExpiringCache(detectOllama, OLLAMA_CACHE_MS);
 
   constructor(private readonly options: LocalAiOptions) {
@@ -74,14 +74,14 @@ export class LocalAiManager implements LocalAi {
     });
     this.engine = new LocalEngine({ fork, onChange, idleMinutes: () => settings().idleMinutes });
     const { catalog, downloader, engine } = this;
-    this.installed = new InstalledModels({ catalog, downloader, engine, settings, graphics });
+    this.installedModels = new InstalledModels({ catalog, downloader, engine, settings, graphics });
   }
 
   provider(): AiProvider {
     const settings = this.options.settings();
     return settings.engine === "ollama"
       ? new OllamaProvider(settings, () => this.embedder())
-      : new BuiltinProvider(this.chatSpec().id, this.engine, this.installed);
+      : new BuiltinProvider(this.chatSpec().id, this.engine, this.installedModels);
   }
 
   fingerprint(): string {
@@ -91,31 +91,31 @@ export class LocalAiManager implements LocalAi {
 
   canChat(): boolean {
     const { engine, ollamaModel } = this.options.settings();
-    return engine === "ollama" ? ollamaModel !== "" : this.installed.chatFor("draft").spec !== null;
+    return engine === "ollama" ? ollamaModel !== "" : this.installedModels.chatFor("draft").spec !== null;
   }
 
-  embedder = (): Embed | null => this.installed.embedder();
+  embedder = (): Embed | null => this.installedModels.embedder();
   /** The model for writing. */
-  chatSpec = (): LocalModelSpec => this.installed.writingModel;
+  chatSpec = (): LocalModelSpec => this.installedModels.writingModel;
 
   engineInfo(): EngineInfo {
-    const { state, error, running } = this.engine;
+    const { state, error, processInfo } = this.engine;
     const atPath = (path: string | undefined) =>
       this.catalog.find((model) => this.downloader.pathFor(model) === path);
-    const shown = atPath(running?.current?.path) ?? this.chatSpec();
+    const shownModel = atPath(processInfo?.current?.path) ?? this.chatSpec();
     return {
       state,
       error,
-      modelId: shown.id,
-      modelName: shown.name,
-      modelSizeBytes: shown.sizeBytes,
-      modelPath: this.pathOf(shown),
-      memoryBytes: running?.rss ?? null,
-      backend: running?.backend ?? null,
-      pid: running?.pid ?? null,
-      loadedAt: running?.current?.since ?? null,
+      modelId: shownModel.id,
+      modelName: shownModel.name,
+      modelSizeBytes: shownModel.sizeBytes,
+      modelPath: this.pathOf(shownModel),
+      memoryBytes: processInfo?.rss ?? null,
+      backend: processInfo?.backend ?? null,
+      pid: processInfo?.pid ?? null,
+      loadedAt: processInfo?.current?.since ?? null,
       idleMinutes: this.options.settings().idleMinutes,
-      loaded: (running?.loaded ?? []).map(({ path, kind, bytes }) => {
+      loaded: (processInfo?.loaded ?? []).map(({ path, kind, bytes }) => {
         const model = atPath(path);
         return { id: model?.id ?? null, name: model?.name ?? basename(path), kind, bytes };
       }),
@@ -155,7 +155,7 @@ export class LocalAiManager implements LocalAi {
   async hardware(): Promise<HardwareInfo> {
     await mkdir(this.modelsDir, { recursive: true }).catch(() => {});
     const free = await freeDiskBytes(this.modelsDir);
-    return describeHardware(await this.options.graphics(), free, this.installed.chatModels);
+    return describeHardware(await this.options.graphics(), free, this.installedModels.chatModels);
   }
 
   ollama(force = false): Promise<OllamaStatus> {
@@ -169,7 +169,7 @@ export class LocalAiManager implements LocalAi {
         const { model, override } = pickOllamaModel(task, settings);
         return { modelId: model || null, modelName: model || null, override };
       }
-      const { spec, override } = this.installed.chatFor(task);
+      const { spec, override } = this.installedModels.chatFor(task);
       return { modelId: spec?.id ?? null, modelName: spec?.name ?? null, override };
     };
     return Object.fromEntries(AI_TASKS.map((task) => [task, route(task)])) as Record<AiTask, TaskRoute>;
@@ -180,11 +180,11 @@ export class LocalAiManager implements LocalAi {
     if (!model) throw new Error("Unknown model");
     void this.downloader.start(model);
     // Also download the search model, so that the mailbox can be searched by meaning.
-    if (model.kind === "chat") void this.downloader.start(this.installed.searchModel);
+    if (model.kind === "chat") void this.downloader.start(this.installedModels.searchModel);
   }
 
   downloadModelSet(kind: "fast" | "full"): void {
-    for (const id of SETUPS[kind]) {
+    for (const id of MODEL_SETS[kind]) {
       const model = this.model(id);
       if (model) void this.downloader.start(model);
     }
@@ -204,9 +204,9 @@ export class LocalAiManager implements LocalAi {
     const model = this.model(id);
     if (!model) return;
     const path = this.downloader.pathFor(model);
-    const { running } = this.engine;
+    const { processInfo } = this.engine;
     // The engine would keep the model in memory, and on some systems keep its file locked.
-    if (running && (model.kind === "embed" || running.loaded.some((one) => one.path === path)))
+    if (processInfo && (model.kind === "embed" || processInfo.loaded.some((one) => one.path === path)))
       this.engine.stop();
     await this.downloader.remove(model);
     this.options.onChange();

@@ -7,7 +7,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi 
 import { buildThread } from "../../../../test/fixtures/builtThread";
 import { eventually } from "../../../../test/fixtures/eventually";
 import { writeChatModel, writeSearchModel } from "../../../../test/fixtures/tinyModel";
-import type { Worker } from "../../../desktop/desktop";
+import type { WorkerProcess } from "../../../desktop/desktop";
 import { forkWorker } from "../../../desktop/worker";
 import { TooLongError } from "../aiError";
 import type { LlmWorkerReply, LlmWorkerRequest } from "./engineProtocol";
@@ -78,10 +78,13 @@ describe("with the real engine", () => {
     expect(tokens).toBe(1 + 1900 + 1900);
     // The beginning of a long text counts as much as its end.
     expect(vectors[1]).not.toEqual(vectors[2]);
-    expect(engine.running).toMatchObject({ backend: "cpu", current: { path: load.modelPath } });
-    await eventually(() => engine.running?.loaded.map(({ kind }) => kind).join() === "chat,embed");
+    expect(engine.processInfo).toMatchObject({ backend: "cpu", current: { path: load.modelPath } });
+    await eventually(() => engine.processInfo?.loaded.map(({ kind }) => kind).join() === "chat,embed");
     await engine.complete(other, question("And you?"));
-    expect(engine.running?.loaded.map(({ path }) => path)).toEqual([other.modelPath, file("search.gguf")]);
+    expect(engine.processInfo?.loaded.map(({ path }) => path)).toEqual([
+      other.modelPath,
+      file("search.gguf"),
+    ]);
   });
 
   test("a text is never cut silently", async () => {
@@ -100,7 +103,7 @@ describe("with the real engine", () => {
 
   test("when the process exits its questions fail, and the next question starts another", async () => {
     await engine.load(load);
-    const { pid } = engine.running!;
+    const { pid } = engine.processInfo!;
     const long = engine.complete(load, question("Hello", 4000));
     setTimeout(() => process.kill(pid!, "SIGKILL"), 200);
     await expect(long).rejects.toThrow("[local-failed] The AI engine on this PC stopped: exit code 137");
@@ -110,12 +113,12 @@ describe("with the real engine", () => {
       running: null,
     });
     await engine.complete(load, question("Hello"));
-    expect(engine.running!.pid).not.toBe(pid);
+    expect(engine.processInfo!.pid).not.toBe(pid);
   });
 
   test("running out of memory fails only the current question", async () => {
     await engine.embed({ ...load, texts: [] });
-    const pid = String(engine.running!.pid);
+    const pid = String(engine.processInfo!.pid);
     execFileSync("prlimit", ["--pid", pid, `--as=${1024 * 1024}`]);
     await expect(engine.complete(other, question("Hello"))).rejects.toThrow("exit code");
     await engine.complete(other, question("Hello"));
@@ -124,10 +127,10 @@ describe("with the real engine", () => {
   test("frees its memory after being idle for a while, even after a failure", async () => {
     idleMinutes = 0.1 / 60;
     await engine.complete(load, question("Hello"));
-    const pid = engine.running!.pid!;
+    const pid = engine.processInfo!.pid!;
     await eventually(() => engine.state === "stopped" && !isAlive(pid));
     await engine.load({ ...load, modelPath: file("missing.gguf") }).catch(() => {});
-    await eventually(() => engine.running === null);
+    await eventually(() => engine.processInfo === null);
   });
 });
 
@@ -153,18 +156,18 @@ describe.runIf(process.arch === "x64")("on Vulkan", () => {
     start(env);
     expect((await engine.complete(auto, question("Hello"))).text).toMatch(/^[a-z]{5}$/);
     expect((await embed()).vectors[0]).toSatisfy((vector: number[]) => vector.every(Number.isFinite));
-    expect(engine.running?.backend).toBe(backend);
+    expect(engine.processInfo?.backend).toBe(backend);
   });
 
   test("falls back to the processor when the card produces wrong results", async () => {
     writeChatModel(file("garbled.gguf"), { isGarbled: true });
     start(withCard);
     await embed();
-    await eventually(() => engine.running?.backend === "vulkan");
+    await eventually(() => engine.processInfo?.backend === "vulkan");
     await engine.load({ ...auto, modelPath: file("garbled.gguf") });
-    expect(engine.running).toMatchObject({ backend: "cpu", loaded: [{ kind: "chat" }] });
+    expect(engine.processInfo).toMatchObject({ backend: "cpu", loaded: [{ kind: "chat" }] });
     expect((await engine.complete(auto, question("Hello"))).text).toMatch(/^[a-z]{5}$/);
-    expect(engine.running?.backend).toBe("cpu");
+    expect(engine.processInfo?.backend).toBe("cpu");
   });
 });
 
@@ -210,8 +213,8 @@ test("exits with the program, even if that is killed", async () => {
 test("a process that never becomes ready is abandoned, and the next question tries another", async () => {
   vi.useFakeTimers();
   const killed: number[] = [];
-  const started: Worker[] = [];
-  const deaf = (): Worker => {
+  const started: WorkerProcess[] = [];
+  const deaf = (): WorkerProcess => {
     const number = started.length;
     const one = {
       pid: 1,

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { EngineState } from "../../../common/records/localAi";
-import type { Worker } from "../../../desktop/desktop";
+import type { WorkerProcess } from "../../../desktop/desktop";
 import { EngineProcess, type EngineStateReply, engineFailure } from "./engineProcess";
 import type {
   CompletionJob,
@@ -14,7 +14,7 @@ import type {
 const LOAD_TIMEOUT_MS = 180_000;
 
 interface LocalEngineOptions {
-  fork(): Worker;
+  fork(): WorkerProcess;
   /** 0 keeps the process running indefinitely. */
   idleMinutes(): number;
   /** Called when any of the engine's state changes. */
@@ -33,7 +33,7 @@ export class LocalEngine {
   constructor(private readonly options: LocalEngineOptions) {}
 
   /** The state that the process reports; null while it isn't running. */
-  get running(): Pick<EngineProcess, "pid" | "rss" | "backend" | "loaded" | "current"> | null {
+  get processInfo(): Pick<EngineProcess, "pid" | "rss" | "backend" | "loaded" | "current"> | null {
     return this.process;
   }
 

@@ -29,7 +29,7 @@ export interface LocalModelSpec extends ModelFile {
 }
 
 export const MODEL_HOST = "https://huggingface.co";
-const licenseOf = (model: string) => `${MODEL_HOST}/${model}/blob/main/LICENSE`;
+const licenseUrlOf = (model: string) => `${MODEL_HOST}/${model}/blob/main/LICENSE`;
 
 export const DEFAULT_CHAT_MODEL = "qwen3-4b-instruct";
 export const SMALL_CHAT_MODEL = "lfm2-1.2b";
@@ -56,7 +56,7 @@ const CATALOG: (LocalModelSpec & { arm64?: ModelFile })[] = [
     ramGb: 4,
     params: "4B",
     license: "Apache-2.0",
-    licenseUrl: licenseOf("Qwen/Qwen3-4B-Instruct-2507"),
+    licenseUrl: licenseUrlOf("Qwen/Qwen3-4B-Instruct-2507"),
     recommended: true,
   },
   {
@@ -71,7 +71,7 @@ const CATALOG: (LocalModelSpec & { arm64?: ModelFile })[] = [
     ramGb: 2,
     params: "1.2B",
     license: "LFM Open License v1.0",
-    licenseUrl: licenseOf("LiquidAI/LFM2-1.2B"),
+    licenseUrl: licenseUrlOf("LiquidAI/LFM2-1.2B"),
     licenseNote:
       "Free for commercial use by organisations with under US$10 million annual revenue; larger organisations need a licence from Liquid AI.",
     small: true,
@@ -88,7 +88,7 @@ const CATALOG: (LocalModelSpec & { arm64?: ModelFile })[] = [
     ramGb: 2,
     params: "1.5B",
     license: "Apache-2.0",
-    licenseUrl: licenseOf("Qwen/Qwen2.5-1.5B-Instruct"),
+    licenseUrl: licenseUrlOf("Qwen/Qwen2.5-1.5B-Instruct"),
     legacy: true,
   },
   {
@@ -103,7 +103,7 @@ const CATALOG: (LocalModelSpec & { arm64?: ModelFile })[] = [
     ramGb: 1,
     params: "137M",
     license: "Apache-2.0",
-    licenseUrl: licenseOf("nomic-ai/nomic-embed-text-v1.5"),
+    licenseUrl: licenseUrlOf("nomic-ai/nomic-embed-text-v1.5"),
     recommended: true,
     prefixes: { document: "search_document: ", query: "search_query: " },
   },

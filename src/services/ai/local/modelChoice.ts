@@ -27,14 +27,14 @@ export function pickChatModel(
   chatModels: readonly LocalModelSpec[],
   isInstalled: (model: LocalModelSpec) => boolean,
 ): ChatModelPick {
-  const named = (id: string | undefined) => chatModels.find((spec) => spec.id === id);
-  const chosen = task && named(featureModels[task]);
+  const modelById = (id: string | undefined) => chatModels.find((spec) => spec.id === id);
+  const chosen = task && modelById(featureModels[task]);
   const isSmallEnough =
     speed === "fastest" || (speed !== "best" && task !== undefined && LIGHT_TASKS.includes(task));
-  const wanted = chosen ?? named(isSmallEnough ? SMALL_CHAT_MODEL : DEFAULT_CHAT_MODEL) ?? chatModels[0]!;
+  const wanted = chosen ?? modelById(isSmallEnough ? SMALL_CHAT_MODEL : DEFAULT_CHAT_MODEL) ?? chatModels[0]!;
   const inOrder = [
     wanted,
-    ...[DEFAULT_CHAT_MODEL, SMALL_CHAT_MODEL, model, LEGACY_SMALL_MODEL].map(named),
+    ...[DEFAULT_CHAT_MODEL, SMALL_CHAT_MODEL, model, LEGACY_SMALL_MODEL].map(modelById),
     ...chatModels,
   ];
   const spec = inOrder.find((one) => one && isInstalled(one)) ?? null;

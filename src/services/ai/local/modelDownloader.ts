@@ -15,7 +15,7 @@ const ERROR_LENGTH = 200;
 
 interface Download {
   state: ModelDownloadState;
-  stop: AbortController;
+  controller: AbortController;
   /** Set when the user cancels the download: its partial file is then deleted. */
   isCancelled: boolean;
   ended: Promise<void>;
@@ -32,7 +32,7 @@ interface DownloaderOptions {
  * file, which survives a pause and a restart.
  */
 export class ModelDownloader {
-  private readonly running = new Map<string, Download>();
+  private readonly downloads = new Map<string, Download>();
   /** How the latest download of a model failed. */
   private readonly failures = new Map<string, ModelDownloadState>();
 
@@ -42,17 +42,17 @@ export class ModelDownloader {
   private partFor = (model: LocalModelSpec) => `${this.pathFor(model)}.part`;
 
   isInstalled = (model: LocalModelSpec) => sizeOf(this.pathFor(model)) === model.sizeBytes;
-  isActive = (id: string) => this.running.has(id);
+  isActive = (id: string) => this.downloads.has(id);
 
   /** Undefined when there is nothing to report. */
   state(model: LocalModelSpec): ModelDownloadState | undefined {
     const { id } = model;
-    const known = this.running.get(id)?.state ?? this.failures.get(id);
+    const known = this.downloads.get(id)?.state ?? this.failures.get(id);
     if (known) return { ...known };
-    return existsSync(this.partFor(model)) ? { ...this.fresh(model), status: "paused" } : undefined;
+    return existsSync(this.partFor(model)) ? { ...this.initialState(model), status: "paused" } : undefined;
   }
 
-  private fresh(model: LocalModelSpec): ModelDownloadState {
+  private initialState(model: LocalModelSpec): ModelDownloadState {
     const received = sizeOf(this.partFor(model)) ?? 0;
     return {
       id: model.id,
@@ -67,38 +67,38 @@ export class ModelDownloader {
   /** Starts or resumes a download. Never rejects: `state` reports the outcome. */
   start(model: LocalModelSpec): Promise<void> {
     const { id } = model;
-    const running = this.running.get(id);
+    const running = this.downloads.get(id);
     // Wait for a download that is being stopped before starting again.
-    if (running?.stop.signal.aborted) return running.ended.then(() => this.start(model));
+    if (running?.controller.signal.aborted) return running.ended.then(() => this.start(model));
     if (running) return running.ended;
     if (this.isInstalled(model)) return Promise.resolve();
     this.failures.delete(id);
     const download: Download = {
-      state: this.fresh(model),
-      stop: new AbortController(),
+      state: this.initialState(model),
+      controller: new AbortController(),
       isCancelled: false,
       ended: Promise.resolve(),
     };
-    this.running.set(id, download);
+    this.downloads.set(id, download);
     this.options.onChange();
     download.ended = this.install(model, download)
       .catch((error) => this.onStopped(model, download, error))
       .finally(() => {
-        this.running.delete(id);
+        this.downloads.delete(id);
         this.options.onChange();
       });
     return download.ended;
   }
 
-  pause = (id: string) => this.running.get(id)?.stop.abort();
+  pause = (id: string) => this.downloads.get(id)?.controller.abort();
 
   /** Deletes the partial file. A complete file that is already being verified is still installed. */
   async cancel(model: LocalModelSpec): Promise<void> {
-    const running = this.running.get(model.id);
+    const running = this.downloads.get(model.id);
     this.failures.delete(model.id);
     if (!running) return rm(this.partFor(model), { force: true });
     running.isCancelled = true;
-    running.stop.abort();
+    running.controller.abort();
     await running.ended;
   }
 
@@ -109,11 +109,11 @@ export class ModelDownloader {
   }
 
   async stopAll(): Promise<void> {
-    for (const id of this.running.keys()) this.pause(id);
-    await Promise.all([...this.running.values()].map(({ ended }) => ended));
+    for (const id of this.downloads.keys()) this.pause(id);
+    await Promise.all([...this.downloads.values()].map(({ ended }) => ended));
   }
 
-  private async install(model: LocalModelSpec, { state, stop }: Download): Promise<void> {
+  private async install(model: LocalModelSpec, { state, controller }: Download): Promise<void> {
     const { sizeBytes, sha256 } = model;
     const part = this.partFor(model);
     await mkdir(this.options.dir, { recursive: true });
@@ -128,10 +128,10 @@ export class ModelDownloader {
       throw new Refusal("disk");
     }
     if (state.received < sizeBytes) {
-      const { signal } = stop;
+      const { signal } = controller;
       signal.throwIfAborted();
-      const have = { received: state.received, sizeBytes };
-      await fetchModel(modelUrl(this.options.baseUrl, model), part, have, signal, (progress) => {
+      const fileBytes = { received: state.received, sizeBytes };
+      await fetchModel(modelUrl(this.options.baseUrl, model), part, fileBytes, signal, (progress) => {
         Object.assign(state, progress);
         this.options.onChange();
       });
@@ -147,12 +147,12 @@ export class ModelDownloader {
 
   private async onStopped(
     model: LocalModelSpec,
-    { state, stop, isCancelled }: Download,
+    { state, controller, isCancelled }: Download,
     error: unknown,
   ): Promise<void> {
     if (isCancelled) return rm(this.partFor(model), { force: true });
     // A pause is not reported as a failure.
-    if (stop.signal.aborted && !(error instanceof Refusal)) return;
+    if (controller.signal.aborted && !(error instanceof Refusal)) return;
     const text =
       error instanceof Refusal ? error.message : `network: ${fetchErrorText(error)}`.slice(0, ERROR_LENGTH);
     this.failures.set(model.id, { ...state, status: "error", bytesPerSec: 0, error: text });

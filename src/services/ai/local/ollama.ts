@@ -7,7 +7,7 @@ import { callService, optionalField } from "../providers/transport";
 
 const LIMITS = { timeoutMs: 1500, retries: 0 };
 /** Ollama's default context size. */
-const USUAL_CONTEXT = 4096;
+const DEFAULT_CONTEXT_TOKENS = 4096;
 
 const Name = optionalField(z.string());
 const Tags = z.object({ models: optionalField(z.array(z.object({ name: Name, model: Name }))) });
@@ -36,5 +36,5 @@ export async function detectOllama(address: string): Promise<OllamaStatus> {
 export async function fetchOllamaContextTokens(address: string, model: string): Promise<number> {
   const running = await ask(address, "/api/ps", Running);
   const loaded = running?.models?.find(({ name }) => name === model || name === `${model}:latest`);
-  return loaded?.context_length ?? USUAL_CONTEXT;
+  return loaded?.context_length ?? DEFAULT_CONTEXT_TOKENS;
 }

@@ -4,7 +4,7 @@ import type { AiLocalSettings } from "../../../common/records/settings";
 import { AiError, codedAiError } from "../aiError";
 import type { AiCompletion, AiEmbedding, AiProvider, AiRequest, Embed, EmbedPurpose } from "../provider";
 import { OpenAiProvider } from "../providers/openAi";
-import { withJsonTail } from "./jsonTail";
+import { withLocalJsonInstruction } from "./localJsonInstruction";
 import { pickOllamaModel } from "./modelChoice";
 import { fetchOllamaContextTokens } from "./ollama";
 
@@ -31,7 +31,7 @@ export class OllamaProvider implements AiProvider {
   async complete(request: AiRequest): Promise<AiCompletion> {
     const { model } = pickOllamaModel(request.task, this.settings);
     if (!model) throw codedAiError("invalid", "ollama-unavailable", "Pick an Ollama model on the AI page.");
-    const completion = this.client(model).complete(withJsonTail(request));
+    const completion = this.client(model).complete(withLocalJsonInstruction(request));
     return { ...(await completion.catch((error) => this.fail(error, model))), model };
   }
 

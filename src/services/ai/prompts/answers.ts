@@ -9,7 +9,7 @@ import { sanitizeOutput } from "./mailData";
 /** A model's answer can have any shape: a value that doesn't fit is treated as missing. */
 export const looseText = z.union([z.string(), z.number().transform(String)]).catch("");
 const cleanText = looseText.transform(sanitizeOutput);
-const orNull = looseText.transform((text) => (/^\s*(?:null)?\s*$/i.test(text) ? null : text.trim()));
+const textOrNull = looseText.transform((text) => (/^\s*(?:null)?\s*$/i.test(text) ? null : text.trim()));
 
 const texts = (max: number) =>
   z
@@ -79,7 +79,7 @@ export interface LabelledMessage {
 
 const ONE_WORD = /\b(?:needs[_\s-]?reply|fyi|newsletter|receipt)\b/i;
 /** The confidence of a label that came without a usable id. */
-const GUESSED = 0.6;
+const GUESSED_CONFIDENCE = 0.6;
 
 const Label = z.object({
   id: looseText,
@@ -99,7 +99,7 @@ export function parseClassify(text: string, ids: readonly string[]): LabelledMes
     const word = ONE_WORD.exec(text)?.[0].toLowerCase();
     if (!word) return [];
     const label = word.startsWith("needs") ? "needs_reply" : (word as PriorityLabel);
-    return [{ id: ids[0]!, label, confidence: GUESSED }];
+    return [{ id: ids[0]!, label, confidence: GUESSED_CONFIDENCE }];
   }
   const { labels: entries } = readAnswer(Labels, text);
   const labelled = entries.map((entry) => Label.safeParse(entry)).flatMap(({ data }) => data ?? []);
@@ -113,7 +113,7 @@ export function parseClassify(text: string, ids: readonly string[]): LabelledMes
   return guessed.map(({ label, confidence }, i) => ({
     id: ids[i]!,
     label,
-    confidence: Math.min(confidence, GUESSED),
+    confidence: Math.min(confidence, GUESSED_CONFIDENCE),
   }));
 }
 
@@ -126,9 +126,9 @@ export function parseAsk(text: string, validIds: readonly string[]): z.output<ty
 }
 
 const Actions = z.object({
-  tasks: listOf(z.object({ title: cleanText, due: orNull }), 10, ({ title }) => title !== ""),
+  tasks: listOf(z.object({ title: cleanText, due: textOrNull }), 10, ({ title }) => title !== ""),
   meetings: listOf(
-    z.object({ title: cleanText, start: orNull, end: orNull, location: orNull }),
+    z.object({ title: cleanText, start: textOrNull, end: textOrNull, location: textOrNull }),
     5,
     ({ title }) => title !== "",
   ),
@@ -137,7 +137,7 @@ const Actions = z.object({
 
 export const parseActions = (text: string): Omit<ActionItems, "provider"> => readAnswer(Actions, text);
 
-const Style = z.object({ profile: cleanText, greeting: orNull, signoff: orNull });
+const Style = z.object({ profile: cleanText, greeting: textOrNull, signoff: textOrNull });
 
 export function parseStyle(text: string, samples: number): StyleProfile {
   const read = readAnswer(Style, text);

@@ -37,7 +37,7 @@ interface Outline {
 
 const lang = (language?: string) =>
   language ? `Write in ${language}.` : "Write in the same language as the email content.";
-const todayIs = (role: string, today: string) => `${role} Today is ${today}.`;
+const withDate = (role: string, today: string) => `${role} Today is ${today}.`;
 
 const LABELS = [
   "needs_reply (a person expects an answer or action from the reader)",
@@ -65,7 +65,7 @@ function refuseTooLong(text: string, max: number): string {
   throw new AiError("invalid", "This text is too long for the AI. Select less of it.");
 }
 
-/** With `isWhole`, a text that is too long is refused instead of shortened. */
+/** With `startsBetweenBlocks`, a text that is too long is refused instead of shortened. */
 const OUTLINES: {
   [F in Exclude<AiFeature, "raw">]: (input: FeatureInputs[F], isWhole?: boolean) => Outline;
 } = {
@@ -151,7 +151,7 @@ const OUTLINES: {
         },
 
   nlSearch: ({ query, today }) => ({
-    role: todayIs("You turn a natural-language mail search into a structured filter.", today),
+    role: withDate("You turn a natural-language mail search into a structured filter.", today),
     demands: [
       "Answer with JSON that has only the keys needed:",
       '"terms" (keywords for full-text search (omit filler words)), "from" (sender name or address), "to" (recipient), "subject" (words that must be in the subject), "after" and "before" (YYYY-MM-DD), "hasAttachment" (true), "attachmentType" (one of pdf, image, doc, xls, zip), "unread" (true), "starred" (true), "folder" (one of inbox, sent, drafts, archive, spam, trash).',
@@ -187,7 +187,7 @@ const OUTLINES: {
   }),
 
   actions: ({ message: { from, date, subject, text }, today }) => ({
-    role: todayIs("You extract actionable items from one email.", today),
+    role: withDate("You extract actionable items from one email.", today),
     demands: [
       'Answer with JSON: {"tasks": [{"title": "", "due": "YYYY-MM-DD or null"}], "meetings": [{"title": "", "start": "YYYY-MM-DDTHH:MM in local time as the mail implies it, or null", "end": "likewise or null", "location": "or null"}], "deadlines": [{"what": "", "when": "YYYY-MM-DD or the phrase used"}]}.',
       "List only items that are explicitly present; leave a list empty when nothing applies.",
@@ -224,7 +224,7 @@ const OUTLINES: {
  */
 export function buildPrompt(
   { feature, input, mustNotShorten }: Pick<AiCall, "feature" | "input" | "mustNotShorten">,
-  window?: number,
+  contextTokens?: number,
 ): AiPrompt {
   if (feature === "raw") {
     const { system = "", messages = [] } = input as FeatureInputs["raw"];
@@ -243,14 +243,14 @@ export function buildPrompt(
   const outline = outlineOf(input, mustNotShorten);
   const system = `${outline.role} ${UNTRUSTED_RULES}\n${outline.demands.filter(Boolean).join(" ")}`;
   const words = outline.words ? `${outline.words}\n` : "";
-  const { mail, maxTokens } = window
-    ? fitInto(window, outline, tokenUpperBound(system + words))
+  const { mail, maxTokens } = contextTokens
+    ? fitInto(contextTokens, outline, tokenUpperBound(system + words))
     : { mail: outline.mail(outline.length), maxTokens: outline.maxTokens };
   return {
     system,
     messages: [{ role: "user", content: mail ? words + markUntrusted(mail) : words.trim() }],
     json: outline.json ?? false,
-    maxTokens: outline.isRetold && !window ? Math.max(maxTokens, 2 * estimateTokens(mail)) : maxTokens,
+    maxTokens: outline.isRetold && !contextTokens ? Math.max(maxTokens, 2 * estimateTokens(mail)) : maxTokens,
     tier: outline.tier ?? "standard",
     mayBeCutOff: outline.mayBeCutOff ?? false,
     isPartial: outline.isRetold === true && mail !== outline.mail(Number.POSITIVE_INFINITY),
@@ -261,11 +261,11 @@ export function buildPrompt(
 const AROUND_TOKENS = 150;
 const TOKENS_MIN = 100;
 
-function fitInto(window: number, outline: Outline, otherTokens: number) {
+function fitInto(contextTokens: number, outline: Outline, otherTokens: number) {
   const maxTokens = outline.isRetold
-    ? Math.floor(window * 0.55)
-    : Math.min(outline.maxTokens, Math.floor(window / 2));
-  const room = Math.max(window - maxTokens - otherTokens - AROUND_TOKENS, TOKENS_MIN);
+    ? Math.floor(contextTokens * 0.55)
+    : Math.min(outline.maxTokens, Math.floor(contextTokens / 2));
+  const room = Math.max(contextTokens - maxTokens - otherTokens - AROUND_TOKENS, TOKENS_MIN);
   let { length } = outline;
   let mail = outline.mail(length);
   for (let tokens = tokenUpperBound(mail); tokens > room; tokens = tokenUpperBound(mail)) {

@@ -4,9 +4,9 @@ import { kindForStatus, tryParseJson } from "./transport";
 const NAME = "Kestro Vandu AI";
 /** Statuses returned when something other than the service answers at its address. */
 const MISSING_STATUSES = [404, 501, 502, 503, 521, 522, 523];
-const OTHERS = "use On this PC or your own key.";
+const ALTERNATIVES = "use On this PC or your own key.";
 
-interface Refusal {
+interface GatewayRefusal {
   code: string;
   text: string;
   /** "service" for a limit that all users share. */
@@ -26,7 +26,7 @@ export const inputTooLargeError = (status?: number): AiError =>
   codedAiError(
     "invalid",
     "nuvelo-too-large",
-    `This is too long for Kestro Vandu Cloud. Try a shorter selection, or ${OTHERS}`,
+    `This is too long for Kestro Vandu Cloud. Try a shorter selection, or ${ALTERNATIVES}`,
     { status },
   );
 
@@ -35,7 +35,7 @@ export const isGatewayMissing = (status: number, text: string): boolean =>
   MISSING_STATUSES.includes(status);
 
 /** Reads the reason from an error response, whether that is the service's JSON or a web page. */
-export function readRefusal(body: string): Refusal {
+export function readRefusal(body: string): GatewayRefusal {
   const json = tryParseJson(body);
   const record = asRecord(json);
   const inner = asRecord(record.error);
@@ -49,7 +49,7 @@ export function readRefusal(body: string): Refusal {
   };
 }
 
-export function gatewayError(status: number, { code, text, scope, retryAfterMs }: Refusal): AiError {
+export function gatewayError(status: number, { code, text, scope, retryAfterMs }: GatewayRefusal): AiError {
   const details = { status, retryAfterMs };
   switch (code) {
     case "not_configured":
@@ -60,13 +60,13 @@ export function gatewayError(status: number, { code, text, scope, retryAfterMs }
         ? codedAiError(
             "entitlement",
             "nuvelo-limit-service",
-            `Kestro Vandu Cloud has reached its daily limit, which all users share. Try again tomorrow, or ${OTHERS}`,
+            `Kestro Vandu Cloud has reached its daily limit, which all users share. Try again tomorrow, or ${ALTERNATIVES}`,
             details,
           )
         : codedAiError(
             "entitlement",
             "nuvelo-limit",
-            `You've used today's free Kestro Vandu Cloud requests. Try again tomorrow, or ${OTHERS}`,
+            `You've used today's free Kestro Vandu Cloud requests. Try again tomorrow, or ${ALTERNATIVES}`,
             details,
           );
     case "monthly_limit":
@@ -81,7 +81,7 @@ export function gatewayError(status: number, { code, text, scope, retryAfterMs }
       return codedAiError(
         "unavailable",
         "nuvelo-busy",
-        `Kestro Vandu Cloud is busy right now. Try again in a minute, or ${OTHERS}`,
+        `Kestro Vandu Cloud is busy right now. Try again in a minute, or ${ALTERNATIVES}`,
         details,
       );
     case "input_too_large":

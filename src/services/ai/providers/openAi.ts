@@ -22,7 +22,7 @@ const THINKING_TOKENS = 8000;
 const UNKNOWN_THINKING_TOKENS = 2000;
 
 const CHAT_MODEL = /^(?:gpt|chatgpt|o\d)/;
-const OTHER_WORK = /audio|realtime|tts|transcribe|image|embedding|moderation|search/;
+const NON_CHAT_MODEL = /audio|realtime|tts|transcribe|image|embedding|moderation|search/;
 
 const Answer = z.object({
   model: optionalField(z.string()),
@@ -72,7 +72,7 @@ export class OpenAiProvider implements AiProvider {
       model,
       messages: [...(system ? [{ role: "system", content: system }] : []), ...turns],
       stream: false,
-      ...this.limits(model, request),
+      ...this.modelOptions(model, request),
     };
     const options = { body, timeoutMs: this.settings.timeoutMs, signal: request.signal };
     const answer = await callService(this.service, "/chat/completions", Answer, options);
@@ -93,7 +93,7 @@ export class OpenAiProvider implements AiProvider {
     };
   }
 
-  private limits(model: string, request: AiRequest): Record<string, unknown> {
+  private modelOptions(model: string, request: AiRequest): Record<string, unknown> {
     const tokens = maxAnswerTokens(request);
     if (!this.isOfficial) {
       return this.config.noThinking
@@ -132,7 +132,7 @@ export class OpenAiProvider implements AiProvider {
     const ids = [...(data ?? []).map(({ id }) => id), ...(models ?? []).map(({ id, name }) => id ?? name)];
     return [...new Set(ids)]
       .filter((id): id is string => Boolean(id))
-      .filter((id) => !this.isOfficial || (CHAT_MODEL.test(id) && !OTHER_WORK.test(id)))
+      .filter((id) => !this.isOfficial || (CHAT_MODEL.test(id) && !NON_CHAT_MODEL.test(id)))
       .sort();
   }
 }

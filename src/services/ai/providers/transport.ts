@@ -55,10 +55,10 @@ function withLimit(response: Response): Response {
   if (!response.body) return response;
   let size = 0;
   const counted = new TransformStream<Uint8Array, Uint8Array>({
-    transform(piece, answer) {
+    transform(piece, controller) {
       size += piece.length;
-      if (size > RESPONSE_BYTES_MAX) answer.error(new Error("the answer is too long"));
-      else answer.enqueue(piece);
+      if (size > RESPONSE_BYTES_MAX) controller.error(new Error("the answer is too long"));
+      else controller.enqueue(piece);
     },
   });
   return new Response(response.body.pipeThrough(counted), response);

@@ -1,14 +1,14 @@
 import { estimateTokens } from "../tokens";
 
 const CLOUD_INPUT_TOKENS = 5000;
-const ROUNDS = 4;
+const ATTEMPTS_MAX = 4;
 /** Names, subjects and other short texts stay whole. */
 const SHORT = 200;
 
 /** Shortens the long texts of a feature's input until the total is roughly within the gateway's limit. */
 export function trimForCloud<T>(input: T): T {
   let trimmed = input;
-  for (let round = 0; round < ROUNDS; round++) {
+  for (let attempt = 0; attempt < ATTEMPTS_MAX; attempt++) {
     const tokens = estimateTokens(JSON.stringify(trimmed));
     if (tokens <= CLOUD_INPUT_TOKENS) break;
     trimmed = shrink(trimmed, (CLOUD_INPUT_TOKENS / tokens) * 0.9) as T;

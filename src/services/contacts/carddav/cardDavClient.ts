@@ -6,7 +6,7 @@ import {
   ContactsApiError,
   errorCode,
 } from "../failures";
-import { type DavConnection, type DavResult, davBody } from "./davConnection";
+import { type DavConnection, davBody, type MultistatusReply } from "./davConnection";
 import { hrefKey } from "./multistatus";
 import { findElement, textOf, type XmlNode } from "./xml";
 
@@ -71,11 +71,11 @@ export class CardDavClient {
       const found = await this.discoverAt(candidate).catch((error) => void failures.push(error));
       if (found) return found;
     }
-    const offer = failures.find((error) => error instanceof CardDavUnconfirmedError);
+    const unconfirmed = failures.find((error) => error instanceof CardDavUnconfirmedError);
     const refusal = failures.find((error) => error instanceof CardDavAuthError);
     const busy = failures.find((error) => error instanceof ContactsApiError);
     const isOffline = failures.length === candidates.length && failures.every(isConnectionFailure);
-    throw offer ?? refusal ?? busy ?? (isOffline ? failures[0] : new CardDavNotFoundError());
+    throw unconfirmed ?? refusal ?? busy ?? (isOffline ? failures[0] : new CardDavNotFoundError());
   }
 
   private async discoverAt(candidate: string) {
@@ -109,8 +109,8 @@ export class CardDavClient {
     depth: "0" | "1" = "1",
     { withSyncState = true } = {},
   ): Promise<AddressBookInfo[]> {
-    const marks = withSyncState ? "<d:displayname/><cs:getctag/><d:sync-token/>" : "";
-    const props = `<d:resourcetype/>${marks}<d:supported-report-set/>`;
+    const syncProps = withSyncState ? "<d:displayname/><cs:getctag/><d:sync-token/>" : "";
+    const props = `<d:resourcetype/>${syncProps}<d:supported-report-set/>`;
     const { responses } = await this.dav.propfind(url, props, depth);
     // A book that the server can't read just now is not gone.
     failIfBroken(responses);
@@ -145,11 +145,11 @@ export class CardDavClient {
       const syncToken = result.token ?? (isCut ? token || null : book.syncToken);
       return { wanted: changedCards(cards, known), deletes, syncToken, ctag: book.ctag };
     }
-    const marks = { syncToken: null, ctag: book.ctag };
-    if (book.ctag && previous.ctag === book.ctag) return { wanted: [], deletes: [], ...marks };
+    const syncState = { syncToken: null, ctag: book.ctag };
+    if (book.ctag && previous.ctag === book.ctag) return { wanted: [], deletes: [], ...syncState };
     const members = await this.listMembers(book.href);
     const deletes = [...known.keys()].filter((key) => !members.has(key));
-    return { wanted: changedCards(members, known), deletes, ...marks };
+    return { wanted: changedCards(members, known), deletes, ...syncState };
   }
 
   /** Every card of a book, for servers that can't tell what has changed. */
@@ -218,7 +218,7 @@ export class CardDavClient {
 const isConnectionFailure = (error: unknown) => errorCode(error) === "network";
 
 /** Something that the server could not read just now must not count as gone. */
-function failIfBroken(responses: DavResult["responses"]): void {
+function failIfBroken(responses: MultistatusReply["responses"]): void {
   const broken = responses.find(({ status }) => status >= 500);
   if (broken) throw new ContactsApiError("CardDAV", broken.status);
 }
@@ -232,7 +232,7 @@ function changedCards(
   );
 }
 
-const isTokenRefused = ({ status, text }: DavResult) =>
+const isTokenRefused = ({ status, text }: MultistatusReply) =>
   [400, 403, 409, 412].includes(status) && (text === "" || /sync-token/i.test(text));
 
 const changesBody = (token: string) =>
@@ -249,7 +249,7 @@ function cardsBody(book: string, hrefs: readonly string[]): string {
   );
 }
 
-function readCards({ responses }: DavResult, wanted: readonly string[]) {
+function readCards({ responses }: MultistatusReply, wanted: readonly string[]) {
   const cards: FetchedCard[] = [];
   const answered = new Set<string>();
   for (const { key, href, status, props } of responses) {

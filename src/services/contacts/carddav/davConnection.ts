@@ -36,7 +36,7 @@ export interface DavReply {
   text: string;
 }
 
-export interface DavResult extends DavReply {
+export interface MultistatusReply extends DavReply {
   responses: DavResponse[];
   syncToken: string | null;
 }
@@ -86,7 +86,7 @@ export class DavConnection {
   private async untrustedFailure(address: URL, response: Response): Promise<Error> {
     await response.body?.cancel();
     const isCardDav =
-      response.status === 207 || (response.status === 401 && (await this.guardsAddressBooks(address)));
+      response.status === 207 || (response.status === 401 && (await this.isCardDavServer(address)));
     return isCardDav
       ? new CardDavUnconfirmedError(address.origin + address.pathname)
       : new CardDavNotFoundError();
@@ -96,7 +96,7 @@ export class DavConnection {
    * Any web site can ask for a password. A CardDAV server redirects the well-known address, or identifies
    * itself.
    */
-  private async guardsAddressBooks(address: URL): Promise<boolean> {
+  private async isCardDavServer(address: URL): Promise<boolean> {
     if (!address.pathname.includes(WELL_KNOWN)) return true;
     const { headers, body } = await this.send("OPTIONS", address);
     await body?.cancel();
@@ -138,7 +138,7 @@ export class DavConnection {
     url: string,
     body: string,
     depth: "0" | "1",
-  ): Promise<DavResult> {
+  ): Promise<MultistatusReply> {
     const reply = await this.request(method, url, body, depth);
     const found =
       reply.status === 207
@@ -147,7 +147,7 @@ export class DavConnection {
     return { ...reply, ...found };
   }
 
-  async propfind(url: string, props: string, depth: "0" | "1"): Promise<DavResult> {
+  async propfind(url: string, props: string, depth: "0" | "1"): Promise<MultistatusReply> {
     const response = await this.requestMultistatus(
       "PROPFIND",
       url,

@@ -29,19 +29,19 @@ export function parseXml(source: string): Promise<XmlNode> {
 }
 
 function* readNodes(source: string): Generator<void, XmlNode> {
-  const open = new OpenNodes();
+  const openNodes = new OpenNodes();
   for (let at = 0; at < source.length; ) {
     const tag = source.indexOf("<", at);
-    if (tag !== at) open.last.text += decodeEntities(source.slice(at, tag < 0 ? source.length : tag));
+    if (tag !== at) openNodes.last.text += decodeEntities(source.slice(at, tag < 0 ? source.length : tag));
     if (tag < 0) break;
-    at = readMarkup(source, tag, open);
+    at = readMarkup(source, tag, openNodes);
     yield;
   }
-  return open.root;
+  return openNodes.root;
 }
 
 /** Returns the position after the markup. */
-function readMarkup(source: string, at: number, open: OpenNodes): number {
+function readMarkup(source: string, at: number, openNodes: OpenNodes): number {
   const skipTo = (mark: string, from: number) => {
     const found = source.indexOf(mark, from);
     return found < 0
@@ -51,7 +51,7 @@ function readMarkup(source: string, at: number, open: OpenNodes): number {
   if (source.startsWith("<!--", at)) return skipTo("-->", at + 4).next;
   if (source.startsWith("<![CDATA[", at)) {
     const { end, next } = skipTo("]]>", at + 9);
-    open.last.text += source.slice(at + 9, end);
+    openNodes.last.text += source.slice(at + 9, end);
     return next;
   }
   if (source[at + 1] === "?" || source[at + 1] === "!") return skipTo(">", at).next;
@@ -59,8 +59,8 @@ function readMarkup(source: string, at: number, open: OpenNodes): number {
   const close = indexOutsideQuotes(source, ">", at + 1, "\"'");
   const end = close < 0 ? source.length : close;
   const tag = source.slice(at + 1, end);
-  if (tag.startsWith("/")) open.close(localName(tag.slice(1).trim()));
-  else open.add(localName(/^[^\s/>]*/.exec(tag)![0]), !tag.endsWith("/"));
+  if (tag.startsWith("/")) openNodes.close(localName(tag.slice(1).trim()));
+  else openNodes.add(localName(/^[^\s/>]*/.exec(tag)![0]), !tag.endsWith("/"));
   return end + 1;
 }
 
@@ -81,7 +81,7 @@ class OpenNodes {
     this.last.children.push(node);
     if (!staysOpen) return;
     this.stack.push(node);
-    this.count(name, 1);
+    this.changeCount(name, 1);
   }
 
   /** Closes the nearest element of that name, with everything inside it. */
@@ -89,11 +89,11 @@ class OpenNodes {
     if (!this.counts.get(name)) return;
     for (let closed = ""; closed !== name; ) {
       closed = this.stack.pop()!.name;
-      this.count(closed, -1);
+      this.changeCount(closed, -1);
     }
   }
 
-  private count(name: string, change: number): void {
+  private changeCount(name: string, change: number): void {
     this.counts.set(name, (this.counts.get(name) ?? 0) + change);
   }
 }

@@ -20,11 +20,11 @@ const BASE = "https://people.googleapis.com/v1";
 const COLLECTIONS = {
   connections: {
     path: "/people/me/connections?personFields=names,emailAddresses,phoneNumbers,organizations,photos,metadata",
-    list: "connections",
+    responseKey: "connections",
   },
   other: {
     path: "/otherContacts?readMask=names,emailAddresses,phoneNumbers,photos,metadata",
-    list: "otherContacts",
+    responseKey: "otherContacts",
   },
 };
 type Collection = keyof typeof COLLECTIONS;
@@ -55,7 +55,7 @@ export class GooglePeopleClient {
   }
 
   private async list(collection: Collection, token: string, syncToken?: string): Promise<CollectionListing> {
-    const { path, list } = COLLECTIONS[collection];
+    const { path, responseKey } = COLLECTIONS[collection];
     const found = emptyListing(false);
     const start =
       `${this.options.base ?? BASE}${path}&pageSize=1000&requestSyncToken=true` +
@@ -65,7 +65,7 @@ export class GooglePeopleClient {
       const { status, body } = await getJson(this.options, url, token);
       if (syncToken && isExpired(status, body)) return this.list(collection, token);
       if (status !== 200) throw refusal(collection, status, body);
-      for (const person of asObjects(body[list])) addPerson(found, person, collection);
+      for (const person of asObjects(body[responseKey])) addPerson(found, person, collection);
       found.nextSyncToken = asText(body.nextSyncToken) || found.nextSyncToken;
       const next = asText(body.nextPageToken);
       if (!next) return { ...found, isWhole: !syncToken };

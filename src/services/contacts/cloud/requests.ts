@@ -40,8 +40,8 @@ export async function getJson(
   token: string,
   extraHeaders: Record<string, string> = {},
 ): Promise<{ status: number; body: Json }> {
-  const { fetch: ask = fetch } = requester;
-  const response = await ask(url, {
+  const { fetch: fetchUrl = fetch } = requester;
+  const response = await fetchUrl(url, {
     headers: { authorization: `Bearer ${token}`, accept: "application/json", ...extraHeaders },
     signal: requestSignal(requester),
   });
@@ -50,9 +50,9 @@ export async function getJson(
 
 /** A small picture as a data URL; null for anything else, whatever the reason. */
 export async function fetchPhoto(requester: Requester, url: string, token?: string): Promise<string | null> {
-  const { fetch: ask = fetch } = requester;
+  const { fetch: fetchUrl = fetch } = requester;
   try {
-    const response = await ask(url, {
+    const response = await fetchUrl(url, {
       ...(token && { headers: { authorization: `Bearer ${token}` } }),
       signal: requestSignal(requester),
     });

@@ -83,16 +83,16 @@ export class PluginAccount implements IdentityService {
       redirect_uri: REDIRECT,
       state,
     });
-    const reached = await this.showSignIn(`${this.options.registryUrl}/v1/auth/start?${query}`);
-    const code = this.codeOf(reached, state);
-    const { generation } = this.tokens;
+    const redirectTarget = await this.showSignIn(`${this.options.registryUrl}/v1/auth/start?${query}`);
+    const code = this.acceptCode(redirectTarget, state);
+    const { clearCount } = this.tokens;
     const response = await this.askForTokens({
       grant_type: "authorization_code",
       code,
       code_verifier: verifier,
       redirect_uri: REDIRECT,
     });
-    if (generation !== this.tokens.generation) throw new Refusal("cancelled");
+    if (clearCount !== this.tokens.clearCount) throw new Refusal("cancelled");
     this.tokens.save(response);
     this.store.setKv(BLOCKED, false);
     this.syncError = null;
@@ -171,7 +171,7 @@ export class PluginAccount implements IdentityService {
    * Takes the authorization code from the address that the sign-in ended at. An address without our own `state` is the
    * response to a different request.
    */
-  private codeOf({ searchParams }: URL, state: string): string {
+  private acceptCode({ searchParams }: URL, state: string): string {
     if (searchParams.get("state") !== state) throw new Refusal("sign-in-failed");
     const error = searchParams.get("error");
     if (error === "account_blocked") {
@@ -195,9 +195,9 @@ export class PluginAccount implements IdentityService {
   }
 
   private async refresh(): Promise<string | null> {
-    const { refreshToken, generation } = this.tokens;
+    const { refreshToken, clearCount } = this.tokens;
     if (!refreshToken) return null;
-    const isStale = () => generation !== this.tokens.generation;
+    const isStale = () => clearCount !== this.tokens.clearCount;
     try {
       const response = await this.askForTokens({ grant_type: "refresh_token", refresh_token: refreshToken });
       // The user signed out meanwhile and must stay signed out.

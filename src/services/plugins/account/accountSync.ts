@@ -18,8 +18,8 @@ import type { PluginAccount } from "./account";
 import { AccountPlugins } from "./accountPlugins";
 import { SyncMarks } from "./syncMarks";
 import {
-  dismissalOf,
   isWithinConsent,
+  offerKey,
   parseRestoreConsent,
   planSync,
   type SyncedPluginRecord,
@@ -123,13 +123,13 @@ export class AccountSync {
   }
 
   /** The offers come back when their plug-ins change in the account. */
-  async dismiss(): Promise<PluginAccountState> {
+  async dismissOffers(): Promise<PluginAccountState> {
     const { account, onChange } = this.services;
     const offered = account.restoreOffers.map(({ id }) => id);
     account.restoreOffers = [];
     onChange();
     const records = await this.remote.list().catch(() => []);
-    this.marks.dismiss(records.filter(({ id }) => offered.includes(id)).map(dismissalOf));
+    this.marks.dismiss(records.filter(({ id }) => offered.includes(id)).map(offerKey));
     return account.state();
   }
 
@@ -142,7 +142,7 @@ export class AccountSync {
   private async run(): Promise<PluginAccountState> {
     const { account, installed, catalogue, killSwitch, appVersion, onChange } = this.services;
     try {
-      if (catalogue.isEmpty) await catalogue.refresh();
+      if (catalogue.isMissing) await catalogue.refresh();
       const plan = planSync({
         remote: await this.remote.list(),
         installed: installed.list(),

@@ -73,7 +73,7 @@ export function planSync(input: SyncInput): SyncPlan {
   }
   for (const record of remote) {
     const isHere = installed.some(({ id }) => id === record.id);
-    if (isHere || dismissed.includes(dismissalOf(record))) continue;
+    if (isHere || dismissed.includes(offerKey(record))) continue;
     const entry = catalogue.find(({ id }) => id === record.id);
     if (!entry || input.isWithdrawn(entry) || !appVersionSatisfied(entry, appVersion)) continue;
     const { id, name, version, permissions } = entry;
@@ -84,7 +84,7 @@ export function planSync(input: SyncInput): SyncPlan {
 }
 
 /** A declined offer comes back when the plug-in has changed in the account. */
-export const dismissalOf = ({ id, updatedAt }: SyncedPluginRecord): string => `${id}@${updatedAt}`;
+export const offerKey = ({ id, updatedAt }: SyncedPluginRecord): string => `${id}@${updatedAt}`;
 
 const consent = z.object({
   id: z.string(),

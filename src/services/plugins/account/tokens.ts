@@ -24,7 +24,7 @@ export const tokenResponseSchema = z.object({
 export class AccountTokens {
   private access: { token: string; until: number } | null = null;
   /** Incremented when the tokens are cleared, so that responses to earlier requests are ignored. */
-  generation = 0;
+  clearCount = 0;
 
   constructor(
     private readonly store: MailDb,
@@ -40,7 +40,7 @@ export class AccountTokens {
   }
 
   clear(): void {
-    this.generation += 1;
+    this.clearCount += 1;
     this.access = null;
     this.secrets.delete(REFRESH_SECRET);
     this.store.setKv(PROFILE, null);

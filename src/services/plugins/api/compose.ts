@@ -2,15 +2,15 @@ import { z } from "zod";
 import type { OperationAttachment } from "../../../common/plugins/messages";
 import { cleanBase64 } from "../base64";
 import { type Caller, type HostMethod, type HostMethods, invalid, method, runInWindow } from "./method";
-import { anyParameters, base64Length, fileName, parameters, text, truncatedText } from "./parameters";
+import { base64Length, fileName, lenientParameters, parameters, text, truncatedText } from "./parameters";
 
 const ATTACHMENT_MAX = 10 * 1024 * 1024;
 const READ_CHUNK_MAX = 8 * 1024 * 1024;
 const RECIPIENTS_MAX = 50;
 
 /** Selects the composer; defaults to the one that was opened last. */
-const draft = { draftId: z.string().optional().catch(undefined) };
-const draftOf = ({ draftId }: { draftId?: string }, { activeDraftId }: Caller) => ({
+const draftParameter = { draftId: z.string().optional().catch(undefined) };
+const targetDraft = ({ draftId }: { draftId?: string }, { activeDraftId }: Caller) => ({
   draftId: draftId || activeDraftId,
 });
 
@@ -48,57 +48,57 @@ function addresses(field: string) {
 export const composeMethods: HostMethods = {
   "compose.insertText": method(
     "compose.modify",
-    parameters("compose.insertText", { text: text("text", 200_000), ...draft }),
+    parameters("compose.insertText", { text: text("text", 200_000), ...draftParameter }),
     (params, caller) =>
-      runInWindow({ kind: "compose.insertText", ...draftOf(params, caller), text: params.text }),
+      runInWindow({ kind: "compose.insertText", ...targetDraft(params, caller), text: params.text }),
   ),
   "compose.insertHtml": method(
     "compose.modify",
-    parameters("compose.insertHtml", { html: text("html", 500_000), ...draft }),
+    parameters("compose.insertHtml", { html: text("html", 500_000), ...draftParameter }),
     (params, caller) =>
       runInWindow({
         kind: "compose.insertHtml",
-        ...draftOf(params, caller),
+        ...targetDraft(params, caller),
         html: params.html,
         ...domainsOf(caller),
       }),
   ),
   "compose.setSubject": method(
     "compose.modify",
-    parameters("compose.setSubject", { subject: text("subject", 998), ...draft }),
+    parameters("compose.setSubject", { subject: text("subject", 998), ...draftParameter }),
     (params, caller) =>
-      runInWindow({ kind: "compose.setSubject", ...draftOf(params, caller), subject: params.subject }),
+      runInWindow({ kind: "compose.setSubject", ...targetDraft(params, caller), subject: params.subject }),
   ),
-  "compose.getDraft": onDraft("compose.getDraft"),
-  "compose.listAttachments": onDraft("compose.listAttachments"),
-  "compose.sizeLimit": onDraft("compose.sizeLimit"),
+  "compose.getDraft": draftQuery("compose.getDraft"),
+  "compose.listAttachments": draftQuery("compose.listAttachments"),
+  "compose.sizeLimit": draftQuery("compose.sizeLimit"),
 
   "compose.addAttachment": method(
     "compose.modify",
-    parameters("compose.addAttachment", { ...attachment, ...draft }),
+    parameters("compose.addAttachment", { ...attachment, ...draftParameter }),
     async (params, caller) =>
       runInWindow({
         kind: "compose.addAttachment",
-        ...draftOf(params, caller),
+        ...targetDraft(params, caller),
         attachment: await checkedAttachment(params),
       }),
   ),
   "compose.replaceAttachment": method(
     "compose.modify",
-    parameters("compose.replaceAttachment", { index, ...attachment, ...draft }),
+    parameters("compose.replaceAttachment", { index, ...attachment, ...draftParameter }),
     async (params, caller) =>
       runInWindow({
         kind: "compose.replaceAttachment",
-        ...draftOf(params, caller),
+        ...targetDraft(params, caller),
         index: params.index,
         attachment: await checkedAttachment(params),
       }),
   ),
   "compose.removeAttachment": method(
     "compose.modify",
-    parameters("compose.removeAttachment", { index, ...draft }),
+    parameters("compose.removeAttachment", { index, ...draftParameter }),
     (params, caller) =>
-      runInWindow({ kind: "compose.removeAttachment", ...draftOf(params, caller), index: params.index }),
+      runInWindow({ kind: "compose.removeAttachment", ...targetDraft(params, caller), index: params.index }),
   ),
   "compose.readAttachment": method(
     "compose.modify",
@@ -106,14 +106,14 @@ export const composeMethods: HostMethods = {
       offset: wholeNumber("offset must be a non-negative integer", 0, Number.MAX_SAFE_INTEGER).optional(),
       length: wholeNumber(`length must be 1..${READ_CHUNK_MAX}`, 1, READ_CHUNK_MAX).optional(),
       index,
-      ...draft,
+      ...draftParameter,
     }),
     (params, caller) => {
       const { offset, length } = params;
       const isSlice = offset !== undefined || length !== undefined;
       return runInWindow({
         kind: "compose.readAttachment",
-        ...draftOf(params, caller),
+        ...targetDraft(params, caller),
         index: params.index,
         ...(isSlice && { range: { offset: offset ?? 0, length: length ?? READ_CHUNK_MAX } }),
       });
@@ -122,7 +122,7 @@ export const composeMethods: HostMethods = {
 
   "compose.open": method(
     "compose.modify",
-    anyParameters({
+    lenientParameters({
       to: addresses("to"),
       cc: addresses("cc"),
       subject: truncatedText(998),
@@ -136,8 +136,8 @@ export const composeMethods: HostMethods = {
 };
 
 /** A method whose only parameter is the draft. */
-function onDraft(kind: "compose.getDraft" | "compose.listAttachments" | "compose.sizeLimit"): HostMethod {
-  return method("compose.modify", anyParameters(draft), (params, caller) =>
-    runInWindow({ kind, ...draftOf(params, caller) }),
+function draftQuery(kind: "compose.getDraft" | "compose.listAttachments" | "compose.sizeLimit"): HostMethod {
+  return method("compose.modify", lenientParameters(draftParameter), (params, caller) =>
+    runInWindow({ kind, ...targetDraft(params, caller) }),
   );
 }

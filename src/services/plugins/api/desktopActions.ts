@@ -6,7 +6,7 @@ import type { Desktop } from "../../../desktop/desktop";
 import { type Caller, notAvailable } from "./method";
 
 interface OutsideServices {
-  dialogs: Pick<Desktop["dialogs"], "saveFile">;
+  dialogs: Pick<Desktop["dialogs"], "chooseSavePath">;
   openUrl(address: string): void;
   notify(title: string, body: string): void;
   /** Where an automated run saves files without asking. */
@@ -47,7 +47,7 @@ export class DesktopActions {
     if (this.dialogIsOpen) throw notAvailable("another dialog is open");
     this.dialogIsOpen = true;
     try {
-      return await dialogs.saveFile({ name, title: `${plugin.manifest.name}: save file` });
+      return await dialogs.chooseSavePath({ name, title: `${plugin.manifest.name}: save file` });
     } finally {
       this.dialogIsOpen = false;
     }

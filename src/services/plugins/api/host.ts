@@ -8,10 +8,10 @@ import { redactError } from "../redactError";
 import { type HostMethods, invalid, method, notAvailable, RpcFailure } from "./method";
 import { allowedHeaders, requireAllowedUrl } from "./networkAccess";
 import {
-  anyParameters,
   anything,
   base64Length,
   clampedInteger,
+  lenientParameters,
   noParameters,
   parameters,
   text,
@@ -55,7 +55,7 @@ export function hostMethods({ info, reportError, testServers }: HostServices): H
 
     "host.reportError": method(
       null,
-      anyParameters({ message: truncatedText(2000) }),
+      lenientParameters({ message: truncatedText(2000) }),
       ({ message = "unknown error" }, { plugin, surface }) => {
         if (reports.tryUse(plugin.id)) reportError(plugin.id, `${surface}: ${redactError(message)}`);
       },

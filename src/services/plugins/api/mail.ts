@@ -9,7 +9,7 @@ import { toBase64 } from "../base64";
 import { pluginMessage, pluginMessageMeta } from "../mailView";
 import type { DesktopActions } from "./desktopActions";
 import { denied, type HostMethods, invalid, method, noContext, notAvailable, runInWindow } from "./method";
-import { anyParameters, anything, clampedInteger, noParameters, parameters, text } from "./parameters";
+import { anything, clampedInteger, lenientParameters, noParameters, parameters, text } from "./parameters";
 import { parseListUnsubscribe, unsubscribeByPost } from "./unsubscribe";
 
 const READ_ATTACHMENT_MAX = 25 * 1024 * 1024;
@@ -17,14 +17,14 @@ const THREAD_MAX = 100;
 /** When we filter the rows ourselves, we must read more than we return. */
 const SEARCHED_ROWS_MAX = 500;
 
-const givenText = z.string().optional().catch(undefined);
-const messageQuery = anyParameters({
+const optionalText = z.string().optional().catch(undefined);
+const messageQuery = lenientParameters({
   limit: clampedInteger(1, 200, 50),
-  accountId: givenText,
-  from: givenText,
-  since: givenText,
-  threadId: givenText,
-  query: givenText,
+  accountId: optionalText,
+  from: optionalText,
+  since: optionalText,
+  threadId: optionalText,
+  query: optionalText,
 });
 type MessageListQuery = z.output<typeof messageQuery>;
 
@@ -37,19 +37,19 @@ export function mailMethods(
   const { store } = context;
   const files = new ReceivedFiles(context);
 
-  async function read(id: string | null): Promise<PluginMessage | null> {
+  async function readMessage(id: string | null): Promise<PluginMessage | null> {
     const message = id ? store.getMessage(id) : null;
     return message && pluginMessage(store, message, await loadMessageContent(context, message.id));
   }
 
   return {
     "mail.getCurrentMessage": method("message.current", noParameters, (_, { currentMessageId }) =>
-      read(currentMessageId),
+      readMessage(currentMessageId),
     ),
     "mail.getMessage": method(
       "mail.content",
       parameters("mail.getMessage", { id: text("id", 128) }),
-      ({ id }) => read(id),
+      ({ id }) => readMessage(id),
     ),
     "mail.listMessages": method("mail.metadata", messageQuery, (query, { plugin }) =>
       listMessages(store, query, expandGrants(plugin.granted).includes("mail.content")),
@@ -57,7 +57,7 @@ export function mailMethods(
 
     "mail.getAttachment": method(
       "message.current",
-      parameters("mail.getAttachment", { attachmentId: text("attachmentId", 128), messageId: givenText }),
+      parameters("mail.getAttachment", { attachmentId: text("attachmentId", 128), messageId: optionalText }),
       async ({ attachmentId, messageId }, { plugin, currentMessageId }) => {
         const wanted = messageId || currentMessageId;
         if (!wanted) throw noContext("No message is open");
@@ -78,9 +78,9 @@ export function mailMethods(
 
     "mail.unsubscribe": method(
       "mail.unsubscribe",
-      anyParameters({ prefer: anything }),
+      lenientParameters({ prefer: anything }),
       async ({ prefer }, caller) => {
-        const message = await read(caller.currentMessageId);
+        const message = await readMessage(caller.currentMessageId);
         if (!message) throw noContext("No message is open");
         const { oneClick, links, mailto } = parseListUnsubscribe(message.headers, allowLoopback);
         const isUndecided = prefer === undefined || prefer === null;

@@ -18,11 +18,11 @@ const FORBIDDEN_HEADERS = [
 
 /** Returns the parsed address if the plug-in may reach it; throws otherwise. */
 export function requireAllowedUrl(address: string, { plugin }: Caller): URL {
-  const reject = (reason: string) => invalid(`url rejected (${reason})`);
-  if (!URL.canParse(address)) throw reject("invalid-url");
+  const rejection = (reason: string) => invalid(`url rejected (${reason})`);
+  if (!URL.canParse(address)) throw rejection("invalid-url");
   const url = new URL(address);
-  if (url.username || url.password) throw reject("credentials-in-url");
-  if (!hasSafeScheme(url)) throw reject("scheme");
+  if (url.username || url.password) throw rejection("credentials-in-url");
+  if (!hasSafeScheme(url)) throw rejection("scheme");
   if (!isAllowedHost(url.hostname, plugin.manifest.allowedDomains)) {
     const message = `${url.hostname} is not in the plugin's allowedDomains`;
     throw new RpcFailure(RPC_ERRORS.DOMAIN_NOT_ALLOWED, message);

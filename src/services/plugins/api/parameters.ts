@@ -7,7 +7,7 @@ export const parameters = <S extends z.ZodRawShape>(method: string, shape: S) =>
   z.object(shape, `${method}: params must be an object`);
 
 /** For methods that accept any input; invalid values count as omitted. */
-export const anyParameters = <S extends z.ZodRawShape>(shape: S) =>
+export const lenientParameters = <S extends z.ZodRawShape>(shape: S) =>
   z.preprocess((given) => (z.object({}).safeParse(given).success ? given : {}), z.object(shape));
 
 export const noParameters = z.unknown();

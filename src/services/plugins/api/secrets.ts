@@ -12,12 +12,12 @@ export const secretsRef = (pluginId: string): string => `plugin-secrets.${plugin
 /** Tokens and keys of a plug-in. They never leave this computer. */
 export function secretsMethods(secrets: SecretStore): HostMethods {
   function read(pluginId: string): Map<string, string> {
-    const held = secrets.getJson<Record<string, string>>(secretsRef(pluginId));
-    return new Map(typeof held === "object" && held !== null ? Object.entries(held) : []);
+    const entries = secrets.getJson<Record<string, string>>(secretsRef(pluginId));
+    return new Map(typeof entries === "object" && entries !== null ? Object.entries(entries) : []);
   }
 
-  function write(pluginId: string, held: Map<string, string>): void {
-    const written = JSON.stringify(Object.fromEntries(held));
+  function write(pluginId: string, entries: Map<string, string>): void {
+    const written = JSON.stringify(Object.fromEntries(entries));
     if (written.length > SECRETS_MAX) throw invalid("secrets quota exceeded (64 KB)");
     const ref = secretsRef(pluginId);
     // The unreadable entry is set aside: it may become readable again, such as when the desktop's keyring is back.
@@ -37,8 +37,8 @@ export function secretsMethods(secrets: SecretStore): HostMethods {
       (params, { plugin }) => write(plugin.id, read(plugin.id).set(params.key, params.value)),
     ),
     "secrets.delete": method(null, parameters("storage", { key }), (params, { plugin }) => {
-      const held = read(plugin.id);
-      if (held.delete(params.key)) write(plugin.id, held);
+      const entries = read(plugin.id);
+      if (entries.delete(params.key)) write(plugin.id, entries);
     }),
   };
 }

@@ -31,16 +31,16 @@ export interface SignInRequest {
 
 /** Sign-ins of plug-ins in windows of their own, one at a time for each. */
 export function signInMethods(desktop: Pick<Desktop, "openSignIn">, identity: IdentityService): HostMethods {
-  const open = new Set<string>();
+  const pluginsSigningIn = new Set<string>();
 
   async function runOneAtATime({ id }: PluginRecord, signIn: () => Promise<SignInResult>) {
-    if (open.has(id)) throw notAvailable("a sign-in window is already open");
-    open.add(id);
+    if (pluginsSigningIn.has(id)) throw notAvailable("a sign-in window is already open");
+    pluginsSigningIn.add(id);
     try {
       const result = await signIn();
       return result.ok ? result : { ok: false, reason: result.error };
     } finally {
-      open.delete(id);
+      pluginsSigningIn.delete(id);
     }
   }
 

@@ -2,7 +2,7 @@ import { z } from "zod";
 import type { TrackedRecipient } from "../../../common/records/tracking";
 import type { PluginDependencies } from "../options";
 import { type HostMethods, method } from "./method";
-import { anyParameters, clampedInteger, parameters, text } from "./parameters";
+import { clampedInteger, lenientParameters, parameters, text } from "./parameters";
 
 const CLICKS_MAX = 20;
 const LIST_MAX = 500;
@@ -20,7 +20,7 @@ export function trackingMethods({ tracking }: Pick<PluginDependencies, "tracking
     ),
     "tracking.listSent": method(
       "tracking.read",
-      anyParameters({ since: z.string().catch(""), limit: clampedInteger(1, LIST_MAX, 100) }),
+      lenientParameters({ since: z.string().catch(""), limit: clampedInteger(1, LIST_MAX, 100) }),
       async ({ since, limit }) =>
         (await tracking.list())
           .filter(({ sentAt }) => sentAt >= since)
@@ -30,7 +30,10 @@ export function trackingMethods({ tracking }: Pick<PluginDependencies, "tracking
             accountId,
             subject,
             sentAt,
-            recipients: recipients.map((recipient) => ({ ...status(recipient), clicks: clicks(recipient) })),
+            recipients: recipients.map((recipient) => ({
+              ...status(recipient),
+              clicks: clicksByPeople(recipient),
+            })),
           })),
     ),
   };
@@ -45,7 +48,7 @@ const status = ({ email, status, confidence, bestEventAt }: TrackedRecipient) =>
 });
 
 /** Only clicks by people; mail servers follow every link. */
-const clicks = ({ events }: TrackedRecipient) =>
+const clicksByPeople = ({ events }: TrackedRecipient) =>
   events
     .filter(({ kind, isScanner }) => kind === "click" && !isScanner)
     .slice(0, CLICKS_MAX)

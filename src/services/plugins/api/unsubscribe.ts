@@ -59,20 +59,20 @@ function isLocalName(host: string): boolean {
 }
 
 /** The address comes from a mail: it must not lead into the user's own network. */
-export async function unsubscribeByPost(address: string, allowLoopback: boolean) {
-  const { hostname: host } = new URL(address);
-  const failed = { method: "one-click", ok: false, status: 0, host };
-  if (isLocalName(host) && !allowLoopback) return failed;
+export async function unsubscribeByPost(url: string, allowLoopback: boolean) {
+  const { hostname: host } = new URL(url);
+  const failure = { method: "one-click", ok: false, status: 0, host };
+  if (isLocalName(host) && !allowLoopback) return failure;
   const post = allowLoopback ? publicOrLoopbackFetch : publicFetch;
   try {
-    const { status, body } = await post(address, {
+    const { status, body } = await post(url, {
       headers: { "content-type": "application/x-www-form-urlencoded" },
       body: "List-Unsubscribe=One-Click",
       signal: AbortSignal.timeout(RESPONSE_TIMEOUT_MS),
     });
     await body?.cancel();
-    return { ...failed, ok: status >= 200 && status < 400, status };
+    return { ...failure, ok: status >= 200 && status < 400, status };
   } catch {
-    return failed;
+    return failure;
   }
 }

@@ -23,7 +23,7 @@ export const protectsOutgoingMail = (plugin: PluginRecord): boolean =>
 /** Records the failures of plug-ins, and switches off one that keeps failing. */
 export class PluginFailures {
   private readonly strikes = new Map<string, { time: number; kind: FailureKind }[]>();
-  private readonly muted = new Set<string>();
+  private readonly suspended = new Set<string>();
 
   constructor(
     private readonly installed: InstalledPlugins,
@@ -38,14 +38,14 @@ export class PluginFailures {
   }
 
   /** With `isSilent`, the user is only told if the plug-in gets switched off. */
-  record(pluginId: string, text: string, kind: FailureKind = "error", isMuted = false): void {
+  record(pluginId: string, text: string, kind: FailureKind = "error", isSilent = false): void {
     const plugin = this.installed.get(pluginId);
     if (!plugin) return;
     this.statistics.record(plugin, kind, text);
     this.installed.setLastError(pluginId, text.slice(0, TEXT_MAX));
     const reason = this.addStrike(pluginId, kind);
     if (reason && plugin.enabled && !protectsOutgoingMail(plugin)) this.turnOff(plugin, `${reason}: ${text}`);
-    else if (!isMuted) {
+    else if (!isSilent) {
       this.emit("plugins:notice", { pluginId, kind: "error", text: `${plugin.manifest.name}: ${text}` });
     }
   }
@@ -66,17 +66,17 @@ export class PluginFailures {
     const text = "made the window stop responding";
     this.statistics.record(plugin, "error", text);
     this.installed.setLastError(plugin.id, text);
-    if (protectsOutgoingMail(plugin)) this.muted.add(plugin.id);
+    if (protectsOutgoingMail(plugin)) this.suspended.add(plugin.id);
     else if (plugin.enabled) this.turnOff(plugin, `hang: ${text}`);
   }
 
-  isMuted(pluginId: string): boolean {
-    return this.muted.has(pluginId);
+  isSuspended(pluginId: string): boolean {
+    return this.suspended.has(pluginId);
   }
 
   reset(pluginId: string): void {
     this.strikes.delete(pluginId);
-    this.muted.delete(pluginId);
+    this.suspended.delete(pluginId);
   }
 
   private recordOffence(pluginId: string, offence: FrameOffence, text: string): void {

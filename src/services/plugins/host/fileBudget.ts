@@ -7,7 +7,7 @@ const REQUESTED_BYTES_MAX = 4 * SERVED_BYTES_MAX;
 
 /** Counts the bytes that were requested for each plug-in within a minute. */
 export class FileBudget {
-  private readonly minutes = new Map<string, { start: number; asked: number }>();
+  private readonly minutes = new Map<string, { start: number; requestedBytes: number }>();
 
   /** `onFlood` is called at most once a minute for each plug-in. */
   constructor(private readonly onFlood: (pluginId: string) => void = () => {}) {}
@@ -15,12 +15,12 @@ export class FileBudget {
   /** Counts the bytes, and returns whether they may be served. */
   tryUse(pluginId: string, bytes: number, now = performance.now()): boolean {
     const known = this.minutes.get(pluginId);
-    const { start, asked: before } =
-      known && now - known.start < MINUTE_MS ? known : { start: now, asked: 0 };
-    const asked = before + bytes;
-    this.minutes.set(pluginId, { start, asked });
-    if (before <= REQUESTED_BYTES_MAX && asked > REQUESTED_BYTES_MAX) this.onFlood(pluginId);
-    return asked <= SERVED_BYTES_MAX;
+    const { start, requestedBytes: before } =
+      known && now - known.start < MINUTE_MS ? known : { start: now, requestedBytes: 0 };
+    const requestedBytes = before + bytes;
+    this.minutes.set(pluginId, { start, requestedBytes });
+    if (before <= REQUESTED_BYTES_MAX && requestedBytes > REQUESTED_BYTES_MAX) this.onFlood(pluginId);
+    return requestedBytes <= SERVED_BYTES_MAX;
   }
 
   reset(pluginId: string): void {

@@ -19,7 +19,7 @@ interface PendingHook {
 /** Calls into the background frames of plug-ins. Each call gets one answer within its time limit. */
 export class Hooks {
   private readonly pending = new Map<string, PendingHook>();
-  private asked = 0;
+  private callCount = 0;
 
   constructor(
     private readonly emit: Emit,
@@ -28,8 +28,8 @@ export class Hooks {
 
   /** Never rejects: a failure is returned as an answer. */
   ask(pluginId: string, hook: string, payload: unknown, timeoutMs: number): Promise<RpcHookResult> {
-    this.asked += 1;
-    const id = `h${Date.now().toString(36)}${this.asked.toString(36)}`;
+    this.callCount += 1;
+    const id = `h${Date.now().toString(36)}${this.callCount.toString(36)}`;
     // While the program is locked, no answer could come through.
     if (this.isLocked()) return Promise.resolve(failure(id, LOCKED_ERROR));
     const key = keyOf(pluginId, id);

@@ -40,21 +40,21 @@ export class OutgoingLetters {
     private readonly hooks: Hooks,
     private readonly failures: PluginFailures,
     private readonly frames: BackgroundFrames,
-    private readonly checkMs: number,
+    private readonly beforeSendTimeoutMs: number,
   ) {}
 
   /** The first refusal counts, in the order in which the plug-ins were installed. */
   async beforeSend(draft: Draft): Promise<BeforeSendVerdict> {
-    const asked = this.installed
+    const checkingPlugins = this.installed
       .active()
       .filter(
         (plugin) => plugin.manifest.extensionPoints.onBeforeSend && canReceiveEvent(plugin, "beforeSend"),
       );
-    if (asked.length === 0) return { allow: true };
-    const seen = pluginDraft(draft);
-    const answers = asked.map(async (plugin) => ({
+    if (checkingPlugins.length === 0) return { allow: true };
+    const payload = pluginDraft(draft);
+    const answers = checkingPlugins.map(async (plugin) => ({
       plugin,
-      answer: await this.hooks.ask(plugin.id, "beforeSend", seen, this.checkMs),
+      answer: await this.hooks.ask(plugin.id, "beforeSend", payload, this.beforeSendTimeoutMs),
     }));
     for (const { plugin, answer } of await Promise.all(answers)) {
       if (answer.error) this.failures.hookFailed(plugin.id, "onBeforeSend", answer.error);
@@ -99,26 +99,26 @@ export class OutgoingLetters {
 
   private async protect(plugin: PluginRecord, raw: Uint8Array, draft: Draft, envelope: Envelope) {
     const { id, killedReason } = plugin;
-    const stop = (detail: string) => new PluginSendError(plugin.manifest.name, detail);
+    const sendError = (detail: string) => new PluginSendError(plugin.manifest.name, detail);
     if (killedReason !== null) {
       const why = killedReason && ` (${killedReason})`;
-      throw stop(`withdrawn by the registry${why}; switch it off to send without it`);
+      throw sendError(`withdrawn by the registry${why}; switch it off to send without it`);
     }
     const payload = { raw, envelope, draft: pluginDraft(draft) };
     const { result, error } = await this.hooks.ask(id, "sendMime", payload, PROTECT_TIMEOUT_MS);
     if (error) {
       if (error.code === RPC_ERRORS.NOT_AVAILABLE && error !== LOCKED_ERROR) this.frames.markStopped(id);
       this.failures.hookFailed(id, "onSendMime", error);
-      throw stop(error.message);
+      throw sendError(error.message);
     }
     this.frames.markRunning(id);
-    const changed = (result as { raw?: unknown } | null)?.raw;
-    if (changed === undefined || changed === null) return raw;
-    if (!(changed instanceof Uint8Array)) throw stop("returned a message that is not base64");
-    const start = Buffer.from(changed.subarray(0, HEADERS_MAX)).toString("latin1");
-    if (changed.length > MESSAGE_BYTES_MAX || !/\r?\n\r?\n/.test(start)) {
-      throw stop("returned a message without headers");
+    const output = (result as { raw?: unknown } | null)?.raw;
+    if (output === undefined || output === null) return raw;
+    if (!(output instanceof Uint8Array)) throw sendError("returned a message that is not base64");
+    const start = Buffer.from(output.subarray(0, HEADERS_MAX)).toString("latin1");
+    if (output.length > MESSAGE_BYTES_MAX || !/\r?\n\r?\n/.test(start)) {
+      throw sendError("returned a message without headers");
     }
-    return changed;
+    return output;
   }
 }

@@ -15,13 +15,13 @@ const BACKGROUND_PATH = "__bg.html";
 const REQUEST_COST_BYTES = 20 * 1024;
 const ICON_BYTES_MAX = 1024 * 1024;
 
-const HTML = "text/html; charset=utf-8";
-const SCRIPT = "text/javascript; charset=utf-8";
+const HTML_TYPE = "text/html; charset=utf-8";
+const SCRIPT_TYPE = "text/javascript; charset=utf-8";
 const TYPES: Record<string, string> = {
-  ".html": HTML,
-  ".htm": HTML,
-  ".js": SCRIPT,
-  ".mjs": SCRIPT,
+  ".html": HTML_TYPE,
+  ".htm": HTML_TYPE,
+  ".js": SCRIPT_TYPE,
+  ".mjs": SCRIPT_TYPE,
   ".css": "text/css; charset=utf-8",
   ".json": "application/json; charset=utf-8",
   ".png": "image/png",
@@ -60,7 +60,7 @@ export class PluginPages {
 
   constructor(
     private readonly getPlugin: (id: string) => PluginRecord | null,
-    private readonly sdk: string,
+    private readonly sdkScript: string,
     onFlood: (pluginId: string) => void,
   ) {
     this.frameBudget = new FileBudget(onFlood);
@@ -68,10 +68,10 @@ export class PluginPages {
 
   /** Null for requests that neither come from a plug-in nor ask for a file of one. */
   async answer({ url, frame }: Pick<PageRequest, "url" | "frame">): Promise<PageResponse | null> {
-    const asker = frame ? pluginIdFromUrl(frame) : null;
-    const pluginId = asker ?? pluginIdFromUrl(url);
+    const framePluginId = frame ? pluginIdFromUrl(frame) : null;
+    const pluginId = framePluginId ?? pluginIdFromUrl(url);
     if (pluginId === null) return null;
-    const loading = asker ? this.loadForFrame(pluginId, url) : this.loadIcon(pluginId, url);
+    const loading = framePluginId ? this.loadForFrame(pluginId, url) : this.loadIcon(pluginId, url);
     const found = await loading.catch(() => null);
     return {
       status: found ? 200 : 404,
@@ -111,7 +111,7 @@ export class PluginPages {
     const plugin = this.getPlugin(pluginId);
     if (!plugin || !isActivePlugin(plugin) || pluginIdFromUrl(url) !== pluginId) return null;
     const path = decodeURIComponent(new URL(url).pathname).replace(/^\/+/, "");
-    if (path === SDK_PATH) return generated(SCRIPT, this.sdk);
+    if (path === SDK_PATH) return generatedFile(SCRIPT_TYPE, this.sdkScript);
     if (path === BACKGROUND_PATH) return backgroundPage(plugin);
     if (!safeEntryName(path)) return null;
     const file = join(plugin.path, path);
@@ -125,7 +125,7 @@ export class PluginPages {
 const costOf = (url: string, file: FoundFile | null): number =>
   REQUEST_COST_BYTES + url.length + (file?.size ?? 0);
 
-const generated = (type: string, text: string): FoundFile => ({
+const generatedFile = (type: string, text: string): FoundFile => ({
   size: text.length,
   load: async () => ({ type, body: Buffer.from(text) }),
 });
@@ -138,19 +138,19 @@ function backgroundPage({ id, manifest }: PluginRecord): FoundFile | null {
     .map((path) => `<script src="${escapeHtml(pluginFileUrl(id, path))}" crossorigin></script>`)
     .join("\n");
   const page = `<!doctype html>\n<meta charset="utf-8">\n<title>${id} background</title>\n<body>\n${scripts}\n`;
-  return generated(HTML, page);
+  return generatedFile(HTML_TYPE, page);
 }
 
 /** A plug-in's page runs its own scripts, shows its own pictures, and can reach nothing else. */
 function contentPolicy(pluginId: string): string {
-  const own = `'self' ${pluginOrigin(pluginId)}`;
+  const ownSources = `'self' ${pluginOrigin(pluginId)}`;
   return [
     "default-src 'none'",
-    `script-src ${own}`,
-    `style-src ${own} 'unsafe-inline'`,
-    `img-src ${own} data: blob:`,
-    `font-src ${own} data:`,
-    `media-src ${own}`,
+    `script-src ${ownSources}`,
+    `style-src ${ownSources} 'unsafe-inline'`,
+    `img-src ${ownSources} data: blob:`,
+    `font-src ${ownSources} data:`,
+    `media-src ${ownSources}`,
     "connect-src 'none'",
     "form-action 'none'",
     "base-uri 'none'",

@@ -37,18 +37,18 @@ const UNKNOWN_KEY = "unknown-signer: this package is signed by a key Nuvelo Mail
 /** A package file, which must carry the signature of the trusted key. */
 export const openPackage = (bytes: Buffer, key: PackageKey): Promise<PackageResult> =>
   toPackageResult(async () => {
-    const pkg = await load(withoutTopFolder(await unzip(bytes)), key);
+    const pkg = await loadPackage(withoutTopFolder(await unzip(bytes)), key);
     if (pkg.source !== "store") throw new PackageFault(pkg.isSigned ? UNKNOWN_KEY : UNSIGNED);
     return pkg;
   });
 
 /** The files of a developer's folder. They need no signature, but if there is one it must be valid. */
 export const loadDevPackage = (files: PackageFiles, key: PackageKey): Promise<PackageResult> =>
-  toPackageResult(async () => ({ ...(await load(files, key)), source: "dev" }));
+  toPackageResult(async () => ({ ...(await loadPackage(files, key)), source: "dev" }));
 
-async function toPackageResult(load: () => Promise<LoadedPackage>): Promise<PackageResult> {
+async function toPackageResult(getPackage: () => Promise<LoadedPackage>): Promise<PackageResult> {
   try {
-    return { ok: true, pkg: await load() };
+    return { ok: true, pkg: await getPackage() };
   } catch (error) {
     if (!(error instanceof PackageFault)) throw error;
     return { ok: false, error: error.message, ...(error.issues && { issues: error.issues }) };
@@ -72,7 +72,10 @@ function withoutTopFolder(files: PackageFiles): PackageFiles {
   return new Map([...files].map(([path, bytes]) => [path.slice(folder.length + 1), bytes]));
 }
 
-async function load(files: PackageFiles, key: PackageKey): Promise<LoadedPackage & { isSigned: boolean }> {
+async function loadPackage(
+  files: PackageFiles,
+  key: PackageKey,
+): Promise<LoadedPackage & { isSigned: boolean }> {
   const text = files.get(MANIFEST_FILE)?.toString("utf8");
   if (text === undefined) throw new PackageFault("plugin.json is missing from the package root");
   const parsed = parseManifest(text);
@@ -91,7 +94,7 @@ async function load(files: PackageFiles, key: PackageKey): Promise<LoadedPackage
     throw new PackageFault(`background script "${background}" is missing from the package`);
   }
 
-  const signer = await signerOf(files, key);
+  const signer = await verifySigner(files, key);
   const isTrusted = signer === key.packageKeyId;
   if (signer !== null && !isTrusted) {
     warnings.push(`signed with unknown key "${signer}" — treated as unlisted`);
@@ -107,7 +110,7 @@ async function load(files: PackageFiles, key: PackageKey): Promise<LoadedPackage
 }
 
 /** The key that a package claims to be signed with; a claim of the trusted key is verified. */
-async function signerOf(files: PackageFiles, key: PackageKey): Promise<string | null> {
+async function verifySigner(files: PackageFiles, key: PackageKey): Promise<string | null> {
   const text = files.get(SIGNATURE_FILE)?.toString("utf8");
   if (text === undefined) return null;
   let signature: unknown;

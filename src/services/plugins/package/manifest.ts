@@ -62,7 +62,7 @@ const extensionPoints = z.strictObject({
   sizeDialogAction: z.strictObject({ command: text(64) }).optional(),
 });
 
-const currentPermissions = (given: unknown) =>
+const renameLegacyPermissions = (given: unknown) =>
   Array.isArray(given) ? given.map((name) => LEGACY_PERMISSIONS.get(name) ?? name) : given;
 
 const manifestSchema = z.strictObject({
@@ -77,7 +77,7 @@ const manifestSchema = z.strictObject({
   description: text(400),
   apiVersion: version,
   permissions: z.preprocess(
-    currentPermissions,
+    renameLegacyPermissions,
     z.array(z.enum(PLUGIN_PERMISSIONS)).max(PLUGIN_PERMISSIONS.length),
   ),
   extensionPoints,

@@ -10,7 +10,7 @@ export function manifestConflicts(manifest: PluginManifest): ManifestIssue[] {
   const check = (fits: boolean, path: string, message: string) => {
     if (!fits) issues.push({ path, message });
   };
-  const checkOnce = (names: readonly string[], path: string, what: string) => {
+  const checkUnique = (names: readonly string[], path: string, what: string) => {
     const repeated = names.find((name, at) => names.indexOf(name) !== at);
     check(repeated === undefined, path, `duplicate ${what} "${repeated}"`);
   };
@@ -31,14 +31,14 @@ export function manifestConflicts(manifest: PluginManifest): ManifestIssue[] {
     "background",
     "required when the plugin declares hooks, commands, toolbar buttons or message actions",
   );
-  checkOnce(manifest.syncStorage ?? [], "syncStorage", "key");
-  checkOnce(permissions, "permissions", "permission");
+  checkUnique(manifest.syncStorage ?? [], "syncStorage", "key");
+  checkUnique(permissions, "permissions", "permission");
   checkPermission("onBeforeSend", "compose.modify", " (the hook reads the draft)");
   if (!permissions.includes("mail.content")) checkPermission("onNewMail", "mail.metadata");
   checkPermission("onSendMime", "compose.mime");
   checkPermission("schedules", "schedule");
   const schedules = points.schedules ?? [];
-  checkOnce(
+  checkUnique(
     schedules.map(({ id }) => id),
     "extensionPoints.schedules",
     "schedule id",

@@ -12,7 +12,7 @@ export class PluginFiles {
 
   /** Returns the folder. If it can't be written completely, nothing is left behind. */
   async write(id: string, version: string, files: PackageFiles): Promise<string> {
-    const folder = this.newFolder(id, version);
+    const folder = this.unusedFolderPath(id, version);
     try {
       for (const [path, bytes] of files) {
         const file = join(folder, path);
@@ -37,7 +37,7 @@ export class PluginFiles {
   }
 
   /** The same version may be there already, and in use. */
-  private newFolder(id: string, version: string): string {
+  private unusedFolderPath(id: string, version: string): string {
     const folder = join(this.folder, id, version);
     return existsSync(folder) ? `${folder}.${Date.now().toString(36)}` : folder;
   }

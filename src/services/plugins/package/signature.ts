@@ -33,9 +33,9 @@ export async function packageSignatureFault(
   signature: PackageSignature,
   publicKeyPem: string,
 ) {
-  const digest = await packageDigest(files);
-  if (sha256Hex(digest) !== signature.digest) return "digest-mismatch";
-  return signatureFault(digest, signature.signature, publicKeyPem);
+  const signedText = await packageDigest(files);
+  if (sha256Hex(signedText) !== signature.digest) return "digest-mismatch";
+  return signatureFault(signedText, signature.signature, publicKeyPem);
 }
 
 /** SHA-256 in hex, computed on another thread because packages are large. */

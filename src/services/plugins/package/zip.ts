@@ -14,9 +14,9 @@ export const ZIP_LIMITS = {
 /** Says in its message why an archive is refused. */
 export class ZipError extends Error {}
 
-const END = { signature: 0x06054b50, bytes: 22 };
-const CENTRAL = { signature: 0x02014b50, bytes: 46 };
-const LOCAL = { signature: 0x04034b50, bytes: 30 };
+const END_RECORD = { signature: 0x06054b50, bytes: 22 };
+const CENTRAL_HEADER = { signature: 0x02014b50, bytes: 46 };
+const LOCAL_HEADER = { signature: 0x04034b50, bytes: 30 };
 const COMMENT_MAX = 0xffff;
 const STORED = 0;
 const DEFLATED = 8;
@@ -94,10 +94,10 @@ function* readCentralDirectory(bytes: Buffer, maxEntries: number): Generator<Ent
   if (count > maxEntries) throw new ZipError(`too many entries (${count} > ${maxEntries})`);
   if (at + size > end) throw new ZipError("central directory out of bounds");
   for (let read = 0; read < count; read++) {
-    if (!startsWith(bytes, at, CENTRAL)) throw new ZipError("bad central directory entry");
-    const nameEnd = at + CENTRAL.bytes + bytes.readUInt16LE(at + 28);
+    if (!hasRecordAt(bytes, at, CENTRAL_HEADER)) throw new ZipError("bad central directory entry");
+    const nameEnd = at + CENTRAL_HEADER.bytes + bytes.readUInt16LE(at + 28);
     const entry = {
-      name: bytes.toString("utf8", at + CENTRAL.bytes, nameEnd),
+      name: bytes.toString("utf8", at + CENTRAL_HEADER.bytes, nameEnd),
       method: bytes.readUInt16LE(at + 10),
       crc: bytes.readUInt32LE(at + 16),
       packedSize: bytes.readUInt32LE(at + 20),
@@ -118,17 +118,18 @@ function* readCentralDirectory(bytes: Buffer, maxEntries: number): Generator<Ent
 
 /** Uses the last end record: the comment after it may contain anything. */
 function endRecord(bytes: Buffer): number {
-  if (bytes.length < END.bytes) throw new ZipError("not a zip file (too small)");
-  const last = bytes.length - END.bytes;
+  if (bytes.length < END_RECORD.bytes) throw new ZipError("not a zip file (too small)");
+  const last = bytes.length - END_RECORD.bytes;
   for (let at = last; at >= Math.max(0, last - COMMENT_MAX); at--) {
-    if (bytes.readUInt32LE(at) === END.signature) return at;
+    if (bytes.readUInt32LE(at) === END_RECORD.signature) return at;
   }
   throw new ZipError("not a zip file (no end-of-central-directory record)");
 }
 
 function packedData(bytes: Buffer, { name, offset, packedSize }: Entry): Buffer {
-  if (!startsWith(bytes, offset, LOCAL)) throw new ZipError(`bad local header for "${name}"`);
-  const start = offset + LOCAL.bytes + bytes.readUInt16LE(offset + 26) + bytes.readUInt16LE(offset + 28);
+  if (!hasRecordAt(bytes, offset, LOCAL_HEADER)) throw new ZipError(`bad local header for "${name}"`);
+  const start =
+    offset + LOCAL_HEADER.bytes + bytes.readUInt16LE(offset + 26) + bytes.readUInt16LE(offset + 28);
   if (start + packedSize > bytes.length) throw new ZipError(`entry "${name}" data out of bounds`);
   return bytes.subarray(start, start + packedSize);
 }
@@ -141,5 +142,5 @@ async function unpack(packed: Buffer, name: string, maxOutputLength: number): Pr
   }
 }
 
-const startsWith = (bytes: Buffer, at: number, record: { signature: number; bytes: number }): boolean =>
+const hasRecordAt = (bytes: Buffer, at: number, record: { signature: number; bytes: number }): boolean =>
   at + record.bytes <= bytes.length && bytes.readUInt32LE(at) === record.signature;

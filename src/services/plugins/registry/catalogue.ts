@@ -48,7 +48,7 @@ export class Catalogue {
     return this.current?.plugins ?? [];
   }
 
-  get isEmpty(): boolean {
+  get isMissing(): boolean {
     return this.current === null;
   }
 

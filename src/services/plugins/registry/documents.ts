@@ -70,14 +70,14 @@ export class RegistryDocuments {
   }
 }
 
-async function fetchDocument(address: string, { mayTakeLong = false } = {}): Promise<unknown> {
+async function fetchDocument(url: string, { mayTakeLong = false } = {}): Promise<unknown> {
   const controller = new AbortController();
   const timer = setTimeout(() => controller.abort(), RESPONSE_TIMEOUT_MS);
   const fail = (reason: string) => () => {
     throw new Error(reason);
   };
   try {
-    const response = await fetch(address, {
+    const response = await fetch(url, {
       headers: { accept: "application/json" },
       signal: controller.signal,
     }).catch(fail("offline"));

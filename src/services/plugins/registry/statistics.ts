@@ -19,7 +19,7 @@ interface StatisticsOptions {
 export class PluginStatistics {
   private readonly queue = new PluginStatsQueue();
   private timer: NodeJS.Timeout | undefined;
-  private sending: PluginStatsBatch | null = null;
+  private batchInFlight: PluginStatsBatch | null = null;
 
   constructor(
     private readonly store: MailDb,
@@ -46,15 +46,15 @@ export class PluginStatistics {
 
   /** False if sending failed; the counts are kept for later. */
   async flush(timeoutMs = RESPONSE_TIMEOUT_MS): Promise<boolean> {
-    if (this.sending) return true;
+    if (this.batchInFlight) return true;
     while (this.queue.size > 0 && this.isWanted()) {
       const batch = this.queue.drain(this.options.appVersion)!;
-      this.sending = batch;
-      const isTaken = await this.send(batch, timeoutMs);
-      if (!isTaken) this.queue.restore(batch);
-      this.sending = null;
+      this.batchInFlight = batch;
+      const isDone = await this.send(batch, timeoutMs);
+      if (!isDone) this.queue.restore(batch);
+      this.batchInFlight = null;
       this.savePending();
-      if (!isTaken) return false;
+      if (!isDone) return false;
     }
     if (this.queue.size > 0) {
       // The user has turned statistics off.
@@ -88,7 +88,7 @@ export class PluginStatistics {
   /** The batch in flight counts as unsent: the program may quit before the response arrives. */
   private savePending(): void {
     try {
-      this.store.setKv(PENDING, [...(this.sending?.events ?? []), ...this.queue.toJSON()]);
+      this.store.setKv(PENDING, [...(this.batchInFlight?.events ?? []), ...this.queue.toJSON()]);
     } catch {
       // The store was closed when the program quit; the counts saved earlier remain.
     }

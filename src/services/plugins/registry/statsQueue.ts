@@ -17,7 +17,7 @@ const kinds = [
   "killed",
 ] as const;
 export type PluginStatsKind = (typeof kinds)[number];
-const WITH_MESSAGE: readonly string[] = ["error", "timeout", "autodisable"];
+const KINDS_WITH_MESSAGE: readonly string[] = ["error", "timeout", "autodisable"];
 
 const storedEvent = z.object({
   id: z.string(),
@@ -45,15 +45,15 @@ export class PluginStatsQueue {
   }
 
   add(plugin: { id: string; version: string }, kind: PluginStatsKind, message = ""): void {
-    const shown = WITH_MESSAGE.includes(kind) && message ? { message: redactError(message) } : {};
+    const shown = KINDS_WITH_MESSAGE.includes(kind) && message ? { message: redactError(message) } : {};
     this.merge({ id: plugin.id, version: plugin.version, kind, count: 1, ...shown });
   }
 
   /** Removes and returns the oldest events. */
-  drain(app: string): PluginStatsBatch | null {
+  drain(appVersion: string): PluginStatsBatch | null {
     const taken = [...this.events].slice(0, BATCH_EVENTS);
     for (const [key] of taken) this.events.delete(key);
-    return taken.length > 0 ? { v: 1, app, events: taken.map(([, event]) => event) } : null;
+    return taken.length > 0 ? { v: 1, app: appVersion, events: taken.map(([, event]) => event) } : null;
   }
 
   clear(): void {

@@ -10,7 +10,7 @@ import { editLocalAiSettings } from "../../shared/editAiSettings";
 import { RadioCards } from "../../shared/RadioCards";
 import { showAiFailure } from "../../shared/showAiFailure";
 import { TestRow } from "../TestRow";
-import type { AiRuntimeState } from "../useAiRuntime";
+import type { ReloadableAiRuntime } from "../useAiRuntime";
 import { Hardware } from "./Hardware";
 import { ModelRow } from "./ModelRow";
 import { ModelSets } from "./ModelSets";
@@ -19,7 +19,7 @@ const IDLE_MINUTES = [5, 10, 30, 60, 0];
 const SPEEDS = ["fastest", "balanced", "best"] as const;
 
 /** The details of local AI: the hardware, the engine and the models. */
-export function LocalDetails({ runtime, reload }: AiRuntimeState) {
+export function LocalDetails({ runtime, reload }: ReloadableAiRuntime) {
   const t = useT();
   const { local } = useSettings().ai;
   const isBuiltIn = local.engine === "builtin";
@@ -50,7 +50,7 @@ interface EngineProps {
 
 function Engine({ local, ollama, reload }: EngineProps) {
   const t = useT();
-  const found = ollama?.running
+  const ollamaHint = ollama?.running
     ? t("aip.local.ollamaFound", {
         version: ollama.version ?? "",
         url: ollama.url,
@@ -66,7 +66,7 @@ function Engine({ local, ollama, reload }: EngineProps) {
         className="@2xl:grid-cols-2"
         choices={[
           { value: "builtin", title: t("aip.local.builtin"), hint: t("aip.local.builtinHint") },
-          { value: "ollama", title: t("aip.local.ollama"), hint: found },
+          { value: "ollama", title: t("aip.local.ollama"), hint: ollamaHint },
         ]}
       />
       <div className="flex justify-end pt-1">
@@ -103,7 +103,7 @@ function Speed({ speed, runtime }: { speed: AiLocalSettings["speed"]; runtime: A
 
 function OllamaModels({ local, known }: { local: AiLocalSettings; known: readonly string[] }) {
   const t = useT();
-  const named = (names: readonly string[]) => names.map((name) => ({ value: name, label: name }));
+  const toOptions = (names: readonly string[]) => names.map((name) => ({ value: name, label: name }));
   const chosen = local.ollamaModel ? [local.ollamaModel] : [];
   return (
     <SettingGroup>
@@ -120,7 +120,7 @@ function OllamaModels({ local, known }: { local: AiLocalSettings; known: readonl
         value={local.ollamaModel}
         options={[
           { value: "", label: t("aip.local.ollamaPick") },
-          ...named([...new Set([...known, ...chosen])]),
+          ...toOptions([...new Set([...known, ...chosen])]),
         ]}
         onChange={(ollamaModel) => void editLocalAiSettings({ ollamaModel })}
       />
@@ -128,7 +128,7 @@ function OllamaModels({ local, known }: { local: AiLocalSettings; known: readonl
         anchor="ollamaEmbedModel"
         label={t("aip.local.ollamaEmbed")}
         value={local.ollamaEmbedModel}
-        options={[{ value: "", label: t("aip.local.ollamaEmbedNone") }, ...named(known)]}
+        options={[{ value: "", label: t("aip.local.ollamaEmbedNone") }, ...toOptions(known)]}
         onChange={(ollamaEmbedModel) => void editLocalAiSettings({ ollamaEmbedModel })}
       />
     </SettingGroup>

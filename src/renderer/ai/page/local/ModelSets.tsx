@@ -40,12 +40,14 @@ interface ModelSetProps {
 
 function ModelSet({ id, runtime: { models, downloads }, isSuggested }: ModelSetProps) {
   const t = useT();
-  const [isAsked, setAsked] = useState(false);
-  const own = models.filter((model) => MODEL_SETS[id].includes(model.id));
-  const size = formatBytes(own.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0));
-  const isDone = own.length > 0 && own.every(({ installed }) => installed);
-  const failed = own.map((model) => downloads[model.id]).find((download) => download?.status === "error");
-  const isBusy = own.some((model) => /downloading|verifying/.test(downloads[model.id]?.status ?? ""));
+  const [wasStartedHere, setStartedHere] = useState(false);
+  const modelsInSet = models.filter((model) => MODEL_SETS[id].includes(model.id));
+  const size = formatBytes(modelsInSet.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0));
+  const isDone = modelsInSet.length > 0 && modelsInSet.every(({ installed }) => installed);
+  const failedDownload = modelsInSet
+    .map((model) => downloads[model.id])
+    .find((download) => download?.status === "error");
+  const isBusy = modelsInSet.some((model) => /downloading|verifying/.test(downloads[model.id]?.status ?? ""));
   return (
     <article
       className={classes(
@@ -63,7 +65,7 @@ function ModelSet({ id, runtime: { models, downloads }, isSuggested }: ModelSetP
         variant={isSuggested && !isDone ? "primary" : "plain"}
         disabled={isDone || isBusy}
         onClick={() => {
-          setAsked(true);
+          setStartedHere(true);
           mail.ai.modelSetup(id).catch(showAiFailure);
         }}
         className="self-start"
@@ -82,7 +84,9 @@ function ModelSet({ id, runtime: { models, downloads }, isSuggested }: ModelSetP
             : t("aip.setup.download", { size })}
       </Button>
       {/* The model's own row shows the error too, but it is out of view. */}
-      {isAsked && failed && <p className="text-xs wrap-anywhere text-danger">{progressText(failed, t)}</p>}
+      {wasStartedHere && failedDownload && (
+        <p className="text-xs wrap-anywhere text-danger">{progressText(failedDownload, t)}</p>
+      )}
     </article>
   );
 }

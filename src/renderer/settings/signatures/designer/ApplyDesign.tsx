@@ -33,25 +33,25 @@ export function ApplyDesign({ accountId, identity, savePendingEdits }: ApplyDesi
 
   const apply = async () => {
     savePendingEdits();
-    let changed = 0;
+    let changedCount = 0;
     for (const { id } of accounts) {
-      const isMeant = (account: Account, one: Identity) => chosen.includes(keyOf(account, one));
-      if (!accounts.some((one) => one.id === id && one.identities.some((other) => isMeant(one, other))))
+      const isTarget = (account: Account, one: Identity) => chosen.includes(keyOf(account, one));
+      if (!accounts.some((one) => one.id === id && one.identities.some((other) => isTarget(one, other))))
         continue;
-      const done = await editAccount(id, (account) => ({
+      const isSaved = await editAccount(id, (account) => ({
         identities: account.identities.map((one) => {
-          const patch = isMeant(account, one)
+          const patch = isTarget(account, one)
             ? copiedDesignFields(savedSource(accountId, identity), one, t)
             : null;
-          if (patch) changed++;
+          if (patch) changedCount++;
           return { ...one, ...patch };
         }),
       }));
-      if (!done) return;
+      if (!isSaved) return;
     }
     setOpen(false);
     setChosen([]);
-    useStore.getState().showToast(t("sigb.appliedTo", { n: formatNumber(changed) }));
+    useStore.getState().showToast(t("sigb.appliedTo", { n: formatNumber(changedCount) }));
   };
 
   return (

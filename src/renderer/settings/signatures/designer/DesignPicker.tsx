@@ -16,7 +16,7 @@ export function DesignPicker({
 }) {
   const t = useT();
   /** Typing takes priority over updating the previews. */
-  const drawn = useDeferredValue(form);
+  const deferredForm = useDeferredValue(form);
   return (
     <div>
       <h3 className="pb-2 text-sm font-semibold">{t("sigb.pickDesign")}</h3>
@@ -41,7 +41,7 @@ export function DesignPicker({
                 )}
               >
                 <span className="block w-[200%] origin-top-left scale-50 text-left">
-                  <SignaturePreview html={renderDesignedSignature({ ...drawn, design }, t).html} />
+                  <SignaturePreview html={renderDesignedSignature({ ...deferredForm, design }, t).html} />
                 </span>
               </span>
               <span className={classes("block pt-1.5", isChosen ? "font-semibold" : "text-muted")}>

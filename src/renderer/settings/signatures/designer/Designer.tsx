@@ -15,11 +15,11 @@ interface DesignerProps {
   identity: Identity;
   onChange: (patch: Partial<Identity>) => void;
   onCustomize: (html: string) => void;
-  onBlank: () => void;
+  onStartBlank: () => void;
 }
 
 /** Builds a signature from a form and one of six designs. */
-export function Designer({ identity, onChange, onCustomize, onBlank }: DesignerProps) {
+export function Designer({ identity, onChange, onCustomize, onStartBlank }: DesignerProps) {
   const t = useT();
   const [form, setForm] = useState(() => signatureFormOf(identity));
   const { details, design } = form;
@@ -28,10 +28,10 @@ export function Designer({ identity, onChange, onCustomize, onBlank }: DesignerP
   const change = (patch: Partial<SignatureDetails>) =>
     setForm((now) => ({ ...now, details: { ...now.details, ...patch } }));
 
-  const written = useRef({ form, t });
+  const lastReported = useRef({ form, t });
   useEffect(() => {
-    if (written.current.form === form && written.current.t === t) return;
-    written.current = { form, t };
+    if (lastReported.current.form === form && lastReported.current.t === t) return;
+    lastReported.current = { form, t };
     onChange(designedSignatureFields(form, t));
   }, [form, t, onChange]);
 
@@ -65,7 +65,7 @@ export function Designer({ identity, onChange, onCustomize, onBlank }: DesignerP
         <Button disabled={!html} onClick={() => onCustomize(html)}>
           {t("sigb.customize")}
         </Button>
-        <Button onClick={onBlank}>{t("sigb.blank")}</Button>
+        <Button onClick={onStartBlank}>{t("sigb.blank")}</Button>
       </div>
     </>
   );
@@ -73,20 +73,20 @@ export function Designer({ identity, onChange, onCustomize, onBlank }: DesignerP
 
 function Preview({ html }: { html: string }) {
   const t = useT();
-  const [ground, setGround] = useState<"light" | "dark">("light");
-  const isDark = ground === "dark";
+  const [background, setBackground] = useState<"light" | "dark">("light");
+  const isDark = background === "dark";
   return (
     <div>
       <div className="flex items-center justify-between pb-2">
         <h3 className="text-sm font-semibold">{t("signature.preview")}</h3>
         <SegmentedControl
           label={t("signature.preview")}
-          value={ground}
+          value={background}
           options={[
             { value: "light", label: t("sigb.light") },
             { value: "dark", label: t("sigb.dark") },
           ]}
-          onChange={setGround}
+          onChange={setBackground}
         />
       </div>
       <div className="overflow-hidden rounded-lg border">

@@ -14,7 +14,7 @@ export interface SignatureForm {
   design: SignatureDesign;
 }
 
-const EMPTY: SignatureDetails = {
+const EMPTY_DETAILS: SignatureDetails = {
   fullName: "",
   jobTitle: "",
   department: "",
@@ -34,7 +34,11 @@ export function signatureFormOf({ name, email, signatureDetails, signatureDesign
   const details = signatureDetails ?? { fullName: name, email };
   const isKnown = signatureDesign && SIGNATURE_DESIGNS.includes(signatureDesign);
   return {
-    details: { ...EMPTY, ...details, social: { ...EMPTY.social, ...signatureDetails?.social } },
+    details: {
+      ...EMPTY_DETAILS,
+      ...details,
+      social: { ...EMPTY_DETAILS.social, ...signatureDetails?.social },
+    },
     design: isKnown ? signatureDesign : "modern",
   };
 }

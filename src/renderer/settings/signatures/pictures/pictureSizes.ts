@@ -27,7 +27,7 @@ export const PICTURE_LIMITS: Record<PictureKind, Limits> = {
 
 /** Stored pixels per displayed pixel, so that a picture is sharp on every screen. */
 const SHARPNESS = 2;
-const SHRINK = 0.85;
+const SHRINK_FACTOR = 0.85;
 
 const toWholePixels = (length: number) => Math.max(1, Math.round(length));
 
@@ -47,21 +47,21 @@ export function storedSize(natural: Size, kind: PictureKind): Size {
 /** The next size to try when a picture has too many bytes; null if it would lose too much detail. */
 export function smallerSize({ width, height }: Size, kind: PictureKind): Size | null {
   const floor = Math.round(PICTURE_LIMITS[kind].presets.small * 1.25);
-  const next = { width: toWholePixels(width * SHRINK), height: toWholePixels(height * SHRINK) };
+  const next = { width: toWholePixels(width * SHRINK_FACTOR), height: toWholePixels(height * SHRINK_FACTOR) };
   return Math.max(next.width, next.height) < floor ? null : next;
 }
 
 /** The size at which a stored picture is displayed for a requested width. */
 export function shownSize(
   stored: Pick<SignatureImage, "naturalWidth" | "naturalHeight">,
-  wanted: number,
+  wantedWidth: number,
   kind: PictureKind,
 ): Size {
   const { sizeMax, widthMin } = PICTURE_LIMITS[kind];
   const ratio = stored.naturalHeight / stored.naturalWidth;
-  const sharp = Math.floor(stored.naturalWidth / SHARPNESS);
-  const widest = Math.min(sizeMax.width, sharp >= widthMin ? sharp : stored.naturalWidth);
-  const width = Math.min(Math.max(wanted, widthMin), widest);
+  const sharpWidth = Math.floor(stored.naturalWidth / SHARPNESS);
+  const widest = Math.min(sizeMax.width, sharpWidth >= widthMin ? sharpWidth : stored.naturalWidth);
+  const width = Math.min(Math.max(wantedWidth, widthMin), widest);
   const height = Math.min(width * ratio, sizeMax.height);
   return { width: toWholePixels(height / ratio), height: toWholePixels(height) };
 }

@@ -66,8 +66,8 @@ export async function makeSignaturePicture(
     const { best, size, isDark } = await compressPicture(picture, kind, plate);
     const stored = { naturalWidth: size.width, naturalHeight: size.height };
     const image = { dataUrl: await blobToDataUrl(best), alt, ...stored, ...shownSize(stored, width, kind) };
-    const onPaper = kind === "logo" ? { plate, darkOnTransparent: isDark } : {};
-    return { image: { ...image, ...onPaper }, bytes: best.size };
+    const plateFields = kind === "logo" ? { plate, darkOnTransparent: isDark } : {};
+    return { image: { ...image, ...plateFields }, bytes: best.size };
   } finally {
     picture.close();
   }
@@ -79,7 +79,7 @@ async function compressPicture(picture: ImageBitmap, kind: PictureKind, plate: b
   let drawn = drawPicture(picture, kind, size, plate);
   const { hasAlpha, isDark } = inspectPixels(drawn);
   const qualities = kind === "logo" && (plate || !hasAlpha) ? JPEG_QUALITIES : [];
-  let found: { best: Blob; size: Size; isDark: boolean } | null = null;
+  let smallest: { best: Blob; size: Size; isDark: boolean } | null = null;
   while (true) {
     for (const quality of [null, ...qualities]) {
       // JPEG has no transparency: without this, see-through corners would turn black.
@@ -87,11 +87,11 @@ async function compressPicture(picture: ImageBitmap, kind: PictureKind, plate: b
       const blob = await (quality === null
         ? encodePicture(drawn, "image/png")
         : encodePicture(drawn, "image/jpeg", quality));
-      if (!found || blob.size < found.best.size) found = { best: blob, size, isDark };
+      if (!smallest || blob.size < smallest.best.size) smallest = { best: blob, size, isDark };
       if (blob.size <= TARGET_BYTES) return { best: blob, size, isDark };
     }
     const next = smallerSize(size, kind);
-    if (!next) return found!;
+    if (!next) return smallest!;
     size = next;
     drawn = drawPicture(picture, kind, size, plate);
   }

@@ -31,7 +31,7 @@ export const engineThreads = (processors: number) => Math.max(2, Math.min(8, Mat
 const threads = engineThreads(availableParallelism());
 
 /** The library is slow to load, so it is imported for the first job. It may not be installed. */
-const library = () =>
+const importLibrary = () =>
   import("node-llama-cpp").catch((error) => {
     throw error.code === "ERR_MODULE_NOT_FOUND" ? new Error("it is not installed") : error;
   });
@@ -77,8 +77,8 @@ export class Models {
     return chat;
   }
 
-  private async makeRoom(keep: number): Promise<void> {
-    while (this.chats.size >= keep) {
+  private async makeRoom(limit: number): Promise<void> {
+    while (this.chats.size >= limit) {
       const [oldest] = [...this.chats.values()].sort((a, b) => a.usedAt - b.usedAt);
       this.chats.delete(oldest!.path);
       await freeChat(oldest!);
@@ -147,7 +147,7 @@ export class Models {
 }
 
 async function startEngine(gpu: "auto" | false): Promise<Llama> {
-  const { getLlama, LlamaLogLevel } = await library();
+  const { getLlama, LlamaLogLevel } = await importLibrary();
   return getLlama({
     gpu,
     build: "never",
@@ -171,7 +171,7 @@ async function openChat(engine: Llama, { modelPath, contextMax }: ModelLoad): Pr
 
 /** Some graphics drivers silently produce wrong results. */
 async function isSane({ sequence }: LoadedChat): Promise<boolean> {
-  const { LlamaChatSession } = await library();
+  const { LlamaChatSession } = await importLibrary();
   const systemPrompt = "You are a helpful assistant.";
   const session = new LlamaChatSession({ contextSequence: sequence, systemPrompt });
   try {

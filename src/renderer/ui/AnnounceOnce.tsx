@@ -1,7 +1,7 @@
 import { useState } from "react";
 
 /** A text with a running number, for live regions: screen readers announce only its first value. */
-export function CountingText({ children }: { children: string }) {
+export function AnnounceOnce({ children }: { children: string }) {
   const [first] = useState(children);
   return (
     <>

@@ -1,7 +1,7 @@
 import type { AiRequest } from "../provider";
 
 /** Local models can't be forced to follow a format, only asked to. */
-export const withJsonTail = (request: AiRequest): AiRequest =>
+export const withLocalJsonInstruction = (request: AiRequest): AiRequest =>
   request.json
     ? {
         ...request,

@@ -9,10 +9,10 @@ import { destinationOf, isMove } from "./changeMail";
  * Keeps a move from taking one mail twice, from its folder and from a view such as "All Mail". The server has only one
  * to move, and Undo must return it to its folder.
  */
-export class ViewCopies {
+export class VirtualFolderCopies {
   private readonly views: ReadonlyMap<string, Folder>;
   private readonly chosen: ReadonlySet<string>;
-  private readonly outdated = new Set<Folder>();
+  private readonly foldersToSync = new Set<Folder>();
 
   /** `chosen` is all the mail of the action, which may be carried out in several parts. */
   constructor(
@@ -30,17 +30,17 @@ export class ViewCopies {
   mergeIntoOriginals(ids: readonly string[]): readonly string[] {
     const { context, op } = this;
     if (this.views.size === 0 || !isMove(op)) return ids;
-    const spare = new Set<string>();
+    const skippedIds = new Set<string>();
     for (const message of context.store.getMessages(ids)) {
       const view = this.views.get(message.folderId);
       const original = view && this.originalOf(message, view, destinationOf(context, op, view.accountId));
       if (!original) continue;
       // The copy may be about to leave its view, and its labels would go with it.
       if (message.labels.length > 0) context.store.labels.apply([original.id], message.labels);
-      spare.add(message.id);
-      this.outdated.add(view);
+      skippedIds.add(message.id);
+      this.foldersToSync.add(view);
     }
-    return ids.filter((id) => !spare.has(id));
+    return ids.filter((id) => !skippedIds.has(id));
   }
 
   /** The same mail in a real folder or a more complete view, if it is chosen too or in the destination already. */
@@ -55,8 +55,8 @@ export class ViewCopies {
   }
 
   /** After the move: only the server knows whether its views still show the copies that were left out. */
-  syncViews(): void {
-    for (const { accountId, id } of this.outdated)
+  syncVirtualFolders(): void {
+    for (const { accountId, id } of this.foldersToSync)
       void this.context.workers.get(accountId)?.syncFolderById(id);
   }
 }

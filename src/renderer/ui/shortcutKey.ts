@@ -17,7 +17,7 @@ const { keyboard } = navigator as { keyboard?: { getLayoutMap(): Promise<Map<str
 void keyboard?.getLayoutMap().then((layout) => (isSwiss = layout.get("KeyY") === "z"));
 
 /** The key to match shortcuts against. On layouts for other scripts, such as Thai, its position counts. */
-export function pressedKey({
+export function shortcutKey({
   key,
   code,
   shiftKey,

@@ -3,13 +3,13 @@ import { CodedError } from "../../common/codedError";
 import type { Failure, Job, Reply, Work } from "./workThread";
 
 /** Runs these functions for the thread that called `createThreadProxy`. */
-export function serveWork(work: Work): void {
+export function exposeToMainThread(work: Work): void {
   parentPort?.on("message", async ({ id, name, args }: Job) => {
     const reply: Reply = await work[name]!(...(args as never[])).then(
       (result) => ({ id, result }),
       (error: Error) => ({ id, error: failureOf(error) }),
     );
-    parentPort?.postMessage(reply, [...new Set(ownBuffers(reply))]);
+    parentPort?.postMessage(reply, [...new Set(transferableBuffers(reply))]);
   });
 }
 
@@ -19,10 +19,10 @@ function failureOf(error: Error): Failure {
 }
 
 /** The memory of large byte arrays, which moves to the other thread: copying it would block that one. */
-function ownBuffers(value: unknown): ArrayBuffer[] {
+function transferableBuffers(value: unknown): ArrayBuffer[] {
   if (value instanceof Uint8Array) {
     const { buffer, byteLength } = value;
     return buffer instanceof ArrayBuffer && buffer.byteLength === byteLength ? [buffer] : [];
   }
-  return value !== null && typeof value === "object" ? Object.values(value).flatMap(ownBuffers) : [];
+  return value !== null && typeof value === "object" ? Object.values(value).flatMap(transferableBuffers) : [];
 }

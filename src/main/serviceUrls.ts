@@ -1,16 +1,16 @@
 import type { MailDb } from "../core/mailDb";
 import type { SecretStore } from "../core/secrets/secretStore";
 
-interface ServiceAddresses {
+interface ServiceUrls {
   tracking: string | null;
   aiGateway: string | null;
 }
 
 /** Service addresses from the environment replace the stored ones. The old address's key is deleted. */
-export function applyAddressOverrides(
+export function applyServiceUrls(
   db: Pick<MailDb, "getSettings" | "setSettings">,
   secrets: Pick<SecretStore, "delete">,
-  { tracking, aiGateway }: ServiceAddresses,
+  { tracking, aiGateway }: ServiceUrls,
 ): void {
   const { trackingServiceUrl, ai } = db.getSettings();
   if (tracking && tracking !== trackingServiceUrl) {

@@ -3,20 +3,20 @@ import { isLockedError } from "./explainError";
 import { UNIFIED_INBOX } from "./state";
 import type { GetStore, SetStore } from "./store";
 
-type OpenRequest = () => Promise<void>;
+type RequestToOpen = () => Promise<void>;
 
 /**
  * Opens a message or a draft when the core asks for it, mostly because its notification was clicked. Nothing
  * can be read while the app is locked, so the newest request waits; call the returned function after unlocking
  * to run it.
  */
-export function subscribeToOpenRequests(set: SetStore, get: GetStore): () => void {
-  let waiting: OpenRequest | null = null;
+export function subscribeToRequestsToOpen(set: SetStore, get: GetStore): () => void {
+  let waiting: RequestToOpen | null = null;
 
   mail.on("notify:open", ({ messageId }) => runRequest(() => openMessage(messageId, set, get)));
   mail.on("draft:open", ({ draftId }) => runRequest(() => openDraft(draftId, set, get)));
 
-  async function runRequest(request: OpenRequest): Promise<void> {
+  async function runRequest(request: RequestToOpen): Promise<void> {
     if (get().locked) {
       waiting = request;
       return;

@@ -63,7 +63,7 @@ export const ALLOWED_WHILE_LOCKED: readonly string[] = [
   "shell:appVersion",
   "shell:features",
   "appearance:apply",
-  "compose:nowOpen",
+  "compose:setOpenDrafts",
   // These save the last edits before the lock. `SavingWhileLocked` limits them to letters that were open.
   "compose:holdPictures",
   "compose:saveDraft",

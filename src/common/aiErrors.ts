@@ -13,7 +13,7 @@ const AI_ERROR_CODES = [
   "byok-unavailable",
   "no-provider",
   "index-off",
-  "withdrawn",
+  "superseded",
 ] as const;
 export type AiErrorCode = (typeof AI_ERROR_CODES)[number];
 

@@ -16,7 +16,7 @@ export interface ComposeRequests {
   openDraft(messageId: string): Draft;
   discardMessage(messageId: string): boolean;
   /** The drafts in compose windows: a scheduled one waits until its window is closed. */
-  nowOpen(draftIds: string[]): void;
+  setOpenDrafts(draftIds: string[]): void;
   send(draft: Draft): { undoUntil: string | null };
   cancelSend(draftId: string): boolean;
   suggest(prefix: string): ContactSuggestion[];

@@ -144,7 +144,7 @@ describe("drafts", () => {
   ])("that another device rewrote while they were open lose no text: %s", async (_case, text, left) => {
     const { compose, sync } = program.engine;
     const draft = await compose.saveDraft(write(), { push: true });
-    await compose.nowOpen([draft.id]);
+    await compose.setOpenDrafts([draft.id]);
     await eventually(() => program.list(account, "drafts")[0]?.remoteId);
     await eventually(() => program.store.countOutbox() === 0);
     const rewritten = `Message-ID: <draft-${draft.id}@nuvelomail>\r\nSubject: Plans\r\n\r\nFrom the phone\r\n`;
@@ -160,7 +160,7 @@ describe("drafts", () => {
     );
 
     await compose.saveDraft({ ...draft, text }, { push: true });
-    await compose.nowOpen([]);
+    await compose.setOpenDrafts([]);
     await eventually(() => program.store.countOutbox() === 0);
     const texts = (await onServer("Drafts")).map(({ raw }) => left.find((each) => raw.includes(each)));
     expect(texts.sort()).toEqual(left);

@@ -49,7 +49,7 @@ export function composeRequests(context: EngineContext, features: ComposeFeature
     },
     openDraft: (messageId) => openDraft(context, features, messageId),
     discardMessage: (messageId) => discardMessage(context, drafts, messageId),
-    nowOpen: (draftIds) => scheduled.setOpenLetters(draftIds),
+    setOpenDrafts: (draftIds) => scheduled.setOpenLetters(draftIds),
     send: async (draft) => sending.send(draft, await pictures.of(draft)),
     cancelSend: (draftId) => sending.cancel(draftId),
     suggest: (prefix) => store.suggestContacts(prefix),

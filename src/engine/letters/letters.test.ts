@@ -175,11 +175,11 @@ describe("a letter that is being sent", () => {
     program.window = { visible: true } as MainWindow;
     const { compose } = program.engine;
     const draft = await compose.saveDraft(write({ sendAt: inSeconds(-1) }));
-    await compose.nowOpen([draft.id]);
+    await compose.setOpenDrafts([draft.id]);
     await scheduled.tick();
     expect(sending.pendingCount).toBe(0);
     await compose.saveDraft({ ...draft, text: "Our price is 700" });
-    await compose.nowOpen([]);
+    await compose.setOpenDrafts([]);
     expect(program.payloads("send:counting")).toMatchObject([{ draftId: draft.id }]);
     await sending.sendPendingNow();
     expect(queued("send")).toHaveLength(1);
@@ -191,12 +191,12 @@ it("while locked, only letters that were open are saved, and their send time is 
   const { engine, store, lock } = program;
   const [open, scheduled, other] = [write(), write({ sendAt: inSeconds(3600) }), write()];
   await engine.compose.saveDraft(scheduled);
-  await engine.compose.nowOpen([open.id, scheduled.id]);
+  await engine.compose.setOpenDrafts([open.id, scheduled.id]);
   await lock.setPin("2580");
   store.setSettings({ appLock: { ...store.getSettings().appLock, enabled: true } });
   lock.lock();
 
-  await engine.compose.nowOpen([other.id]);
+  await engine.compose.setOpenDrafts([other.id]);
   await expect(engine.compose.saveDraft(other)).rejects.toThrow("locked");
   await expect(engine.compose.holdPictures(other.id, {})).rejects.toThrow("locked");
   for (const draft of [open, scheduled]) {

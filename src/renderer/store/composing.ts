@@ -62,7 +62,7 @@ export function composeActions(set: SetStore, get: GetStore): ComposeActions {
   function setOpenDrafts(composers: Draft[]): void {
     set({ composers });
     // The core sends a scheduled draft only after its compose window is closed.
-    void mail.compose.nowOpen(composers.map(({ id }) => id));
+    void mail.compose.setOpenDrafts(composers.map(({ id }) => id));
   }
 
   /** Waits for the core to discard a draft, and offers Undo. */

@@ -13,7 +13,7 @@ export async function recoverFromCrash(get: GetStore): Promise<void> {
   }
   // Only now that the letters are open again: the core sends a scheduled letter when it is due, unless it is in this
   // list.
-  await mail.compose.nowOpen(get().composers.map(({ id }) => id));
+  await mail.compose.setOpenDrafts(get().composers.map(({ id }) => id));
 }
 
 function explain({ culprit }: PageRecoveryState): string {

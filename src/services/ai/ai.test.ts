@@ -103,7 +103,7 @@ describe("a conversation", () => {
     addMail("Can we meet?");
     model.say = (_, user) => (user.includes("Can we meet?") ? new Promise(() => {}) : "Hello");
     const summary = expect(requests.summarize("thread", "me", { unasked: true })).rejects.toThrow(
-      "[withdrawn]",
+      "[superseded]",
     );
     await eventually(() => model.questions.length === 1);
     await requests.rewrite({ accountId: "me", text: "helo", mode: "grammar" });

@@ -1,7 +1,7 @@
 import { codedAiError } from "./aiError";
 
-const withdrawnError = () =>
-  codedAiError("unavailable", "withdrawn", "The AI was needed for another request.");
+const supersededError = () =>
+  codedAiError("unavailable", "superseded", "The AI was needed for another request.");
 
 /** A model on this computer does one job at a time, so summaries that the user didn't ask for must give way. */
 export class AutomaticSummaries {
@@ -18,13 +18,13 @@ export class AutomaticSummaries {
    * when the user asks for anything.
    */
   cancelPrevious(): AbortSignal {
-    this.newestController.abort(withdrawnError());
+    this.newestController.abort(supersededError());
     this.newestController = new AbortController();
     return AbortSignal.any([this.signal, this.newestController.signal]);
   }
 
   cancelAll(): void {
-    this.allController.abort(withdrawnError());
+    this.allController.abort(supersededError());
     this.allController = new AbortController();
   }
 }

@@ -7,13 +7,13 @@ import { setAiSearch, useAiSearch } from "./aiSearch";
 
 async function parseQuery(query: string): Promise<void> {
   const before = useAiSearch.getState().spec;
-  setAiSearch("coming");
+  setAiSearch("loading");
   try {
     const spec = await mail.ai.parseSearch(query);
     // The search bar may have been closed in the meantime.
-    if (useAiSearch.getState().spec === "coming") setAiSearch(spec);
+    if (useAiSearch.getState().spec === "loading") setAiSearch(spec);
   } catch (error) {
-    if (useAiSearch.getState().spec === "coming") setAiSearch(before);
+    if (useAiSearch.getState().spec === "loading") setAiSearch(before);
     showAiFailure(error);
   }
 }
@@ -21,7 +21,7 @@ async function parseQuery(query: string): Promise<void> {
 /** Turns the words in the search field into conditions. */
 export function NlSearchButton({ query }: { query: string }) {
   const t = useT();
-  const busy = useAiSearch(({ spec }) => spec === "coming");
+  const busy = useAiSearch(({ spec }) => spec === "loading");
   if (busy) return <Spinner />;
   return (
     <IconButton

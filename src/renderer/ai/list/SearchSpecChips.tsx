@@ -18,7 +18,7 @@ import { specChips, withoutCondition } from "./specChips";
 export function SearchSpecChips() {
   const t = useT();
   const searchState = useAiSearch((state) => state.spec);
-  const isLoading = searchState === "coming";
+  const isLoading = searchState === "loading";
   const hasSpec = searchState !== null && !isLoading;
   const terms = useRef<HTMLInputElement>(null);
   useFocusListOnUnmount();
@@ -27,7 +27,7 @@ export function SearchSpecChips() {
     if (hasSpec && document.activeElement === document.body) terms.current?.focus();
   }, [hasSpec]);
   if (searchState === null) return null;
-  const spec: SearchSpec = searchState === "coming" ? {} : searchState;
+  const spec: SearchSpec = searchState === "loading" ? {} : searchState;
   const run = () => {
     if (isLoading) return;
     useStore.getState().setView({ kind: "aisearch", spec });

@@ -28,7 +28,7 @@ export function MessageHelp({ message, translation, onTranslation }: MessageHelp
   const canExtract = useAiOn("actions");
   const target = useTargetLanguage();
   const [runningJob, setRunningJob] = useState<"translate" | "actions" | null>(null);
-  const [actions, setActions] = useState<ActionItems | "coming" | null>(null);
+  const [actions, setActions] = useState<ActionItems | "loading" | null>(null);
   const [error, setError] = useState<AiFailureInfo | null>(null);
   if (!canTranslate && !canExtract) return null;
 
@@ -51,7 +51,7 @@ export function MessageHelp({ message, translation, onTranslation }: MessageHelp
   };
   const extract = () =>
     void run("actions", async () => {
-      setActions("coming");
+      setActions("loading");
       try {
         const found = await mail.ai.extractActions(messageId);
         setActions((before) => before && found);
@@ -82,7 +82,7 @@ export function MessageHelp({ message, translation, onTranslation }: MessageHelp
       {actions && (
         <ActionItemsPanel
           messageId={messageId}
-          items={actions === "coming" ? null : actions}
+          items={actions === "loading" ? null : actions}
           onClose={() => setActions(null)}
         />
       )}

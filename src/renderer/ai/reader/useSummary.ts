@@ -51,7 +51,7 @@ export function useSummary({ threadId, accountId, lastMessageId, automatic }: Su
         if (unasked) automaticWorked = true;
       } catch (error) {
         finish({ error: unasked ? null : aiErrorInfo(error, t) });
-        if (unasked && parseAiCode(String(error)).code !== "withdrawn") automaticWorked = false;
+        if (unasked && parseAiCode(String(error)).code !== "superseded") automaticWorked = false;
       }
     },
     [threadId, accountId, t],

@@ -24,8 +24,8 @@ const TEXT_BY_CODE: Record<AiErrorCode, MessageKey> = {
   "byok-unavailable": "ai.err.network",
   "no-provider": "ai.err.noProvider",
   "index-off": "ai.err.indexOff",
-  // Only automatic summaries are withdrawn, and their failures are never shown.
-  withdrawn: "ai.err.unknown",
+  // Only automatic summaries are superseded by other requests, and their failures are never shown.
+  superseded: "ai.err.unknown",
 };
 
 /** Recognises failures without a code by their English text. The first match wins. */

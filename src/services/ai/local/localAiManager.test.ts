@@ -142,7 +142,7 @@ describe("the built-in engine", () => {
     const open = (uid: number) => {
       addMail(uid, "Long mail. ".repeat(500));
       const summary = async () => requests.summarize(`thread ${uid}`, "me", { unasked: true });
-      return expect(summary()).rejects.toThrow("[withdrawn]");
+      return expect(summary()).rejects.toThrow("[superseded]");
     };
     // A paused engine finishes nothing, however slow this test is.
     await requests.test();

@@ -2,7 +2,7 @@ import { type InboxCategory, isInboxCategory } from "./records/categories";
 import type { InboxTabSettings } from "./records/settings";
 
 /** The inbox tab that shows a category's mail. Primary also shows categories whose own tab is hidden. */
-export function tabOfCategory(
+export function listedTab(
   category: string | null | undefined,
   { tabs, categories }: InboxTabSettings,
 ): InboxCategory {

@@ -1,4 +1,4 @@
-import { tabOfCategory } from "../common/inboxTabs";
+import { listedTab } from "../common/inboxTabs";
 import type { EmailAddress, MessageSummary } from "../common/records/messages";
 import type { AppSettings } from "../common/records/settings";
 
@@ -18,6 +18,6 @@ export function notifiableMail(
     if (flags.seen || flags.deleted || !account.inboxFolderIds.includes(folderId)) return false;
     if (account.isBlocked(from)) return false;
     if (from && vips.has(from.email.toLowerCase())) return true;
-    return !notifications.vipOnly && notifications.tabs[tabOfCategory(category, inbox)] !== false;
+    return !notifications.vipOnly && notifications.tabs[listedTab(category, inbox)] !== false;
   });
 }

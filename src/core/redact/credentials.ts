@@ -2,7 +2,7 @@ const TAG = String.raw`[A-Za-z0-9.*+]{1,12}\s+`;
 const TWO_ARGUMENTS = String.raw`\s+\S+\s+\S+`;
 
 /** Lines of a protocol that carry a sign-in or a message: nothing after their prefix is kept. */
-const SENSITIVE_LINES = [
+const AUTH_LINE = [
   /\b(?:proxy-)?authorization\s*[:=]/i,
   /\b(?:set-)?cookie\s*[:=]/i,
   /\bx-(?:api-key|auth-token|access-token|csrf-token|voter-id)\s*[:=]/i,
@@ -20,6 +20,6 @@ const PREFIX = /^\s*(?:\d{4}-\d{2}-\d{2}T[\d:.]+Z?\s+)?(?:[A-Z]{3,5}\s+)?(?:\[[^
 
 /** The line without its credentials, or null when it carries none. */
 export function withoutCredentials(line: string): string | null {
-  if (!SENSITIVE_LINES.some((rule) => rule.test(line))) return null;
+  if (!AUTH_LINE.some((rule) => rule.test(line))) return null;
   return `${PREFIX.exec(line)?.[0] ?? ""}<credentials line removed>`;
 }

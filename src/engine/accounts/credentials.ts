@@ -19,7 +19,7 @@ export function serversOf(account: Pick<Account, "provider"> & Servers): Servers
 }
 
 /** Creates a client for the account's mail servers. */
-export function createMailProvider(context: EngineContext, account: Account): ImapSmtpProvider {
+export function providerFor(context: EngineContext, account: Account): ImapSmtpProvider {
   const { imap, smtp } = serversOf(account);
   if (!imap || !smtp) throw new Error(`Account ${account.email} has no server settings`);
   return new ImapSmtpProvider(imap, smtp, () => credentialsFor(context, account), context.deps.readMail);

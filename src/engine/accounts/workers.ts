@@ -3,7 +3,7 @@ import { AccountSyncWorker } from "../../providers/imap/worker/accountSyncWorker
 import type { SyncWorkerEvents } from "../../providers/imap/worker/workerContext";
 import type { EngineContext } from "../context";
 import { saveAttachment } from "../mail/attachmentFiles";
-import { createMailProvider } from "./credentials";
+import { providerFor } from "./credentials";
 
 const SYNC = {
   initialWindowDays: 90,
@@ -21,21 +21,15 @@ export async function startWorker(context: EngineContext, account: Account): Pro
   if (running) await running.stop().catch(() => {});
 
   const { fallbackPollMs, pushHeartbeatMs } = deps.testOverrides ?? {};
-  const worker = new AccountSyncWorker(
-    store,
-    account,
-    createMailProvider(context, account),
-    eventsOf(context),
-    {
-      ...SYNC,
-      ...(fallbackPollMs && { fallbackPollMs }),
-      ...(pushHeartbeatMs && { pushHeartbeatMs, pushAnswerMs: TEST_PUSH_TIMEOUT_MS }),
-      saveAttachment: (...attachment) => saveAttachment(context, ...attachment),
-      // Decrypts and verifies mail as it is downloaded.
-      secureMail: deps.security.unwrapHook,
-      ...(deps.readMail && { readMail: deps.readMail }),
-    },
-  );
+  const worker = new AccountSyncWorker(store, account, providerFor(context, account), eventsOf(context), {
+    ...SYNC,
+    ...(fallbackPollMs && { fallbackPollMs }),
+    ...(pushHeartbeatMs && { pushHeartbeatMs, pushAnswerMs: TEST_PUSH_TIMEOUT_MS }),
+    saveAttachment: (...attachment) => saveAttachment(context, ...attachment),
+    // Decrypts and verifies mail as it is downloaded.
+    secureMail: deps.security.unwrapHook,
+    ...(deps.readMail && { readMail: deps.readMail }),
+  });
   workers.set(account.id, worker);
   worker.start().catch((error: Error) => {
     context.setSyncStatus(account.id, { syncing: false, error: error.message, pending: 0 });

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { bodyText } from "../../common/html/htmlToText";
-import { tabOfCategory } from "../../common/inboxTabs";
+import { listedTab } from "../../common/inboxTabs";
 import type { MessageSummary } from "../../common/records/messages";
 import { findSignInCode, looksLikeCodeMail } from "../../common/signInCode";
 import { notifiableMail } from "../../core/notifiableMail";
@@ -89,7 +89,7 @@ export class NewMailNotifications implements EngineService {
     const subjectOf = ({ subject }: MessageSummary) => subject || this.context.translate("common.noSubject");
     const isSecret = mail.some(({ subject }) => findSignInCode({ subject, text: "" }));
     if (mail.length === 1) {
-      const tab = tabOfCategory(first.category, store.getSettings().inbox);
+      const tab = listedTab(first.category, store.getSettings().inbox);
       const place = tab === "primary" ? "" : `${this.context.translate(`tabs.${tab}`)} · `;
       toaster.show(this.senderOf(first), place + subjectOf(first), first.id, undefined, { isSecret });
       return;

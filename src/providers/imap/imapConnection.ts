@@ -49,7 +49,8 @@ export class ImapConnection {
    * this connection still has the old one selected, and the server refuses everything.
    */
   private pathToReopen: string | null = null;
-  private lastDataAt = 0;
+  /** When the server last sent data. */
+  private lastData = 0;
   private receivedBytes: number | undefined;
   private trafficTimer: NodeJS.Timeout | undefined;
   private readonly signInPause = new SignInPause();
@@ -114,7 +115,7 @@ export class ImapConnection {
     this.signInPause.end();
     const { client } = this;
     if (!client) return;
-    const heardLately = Date.now() - this.lastDataAt < QUIET_AFTER_MS;
+    const heardLately = Date.now() - this.lastData < QUIET_AFTER_MS;
     if (onlyIfQuiet && this.runningCommands > 0 && !client.idling && heardLately) return;
     this.client = null;
     client.close();
@@ -194,7 +195,7 @@ export class ImapConnection {
   /** Notes when the server last sent something. */
   private checkTraffic(): void {
     const received = this.client?.stats().received;
-    if (received !== this.receivedBytes) this.lastDataAt = Date.now();
+    if (received !== this.receivedBytes) this.lastData = Date.now();
     this.receivedBytes = received;
   }
 }

@@ -87,7 +87,7 @@ export function splitBody({ html, text }: Body, context: FoldContext): BodyParts
 }
 
 /** Applies `convert` to each non-empty piece, and always to the visible one. */
-export function mapPieces(pieces: BodyPieces, convert: (html: string) => string): BodyPieces {
+export function mapParts(pieces: BodyPieces, convert: (html: string) => string): BodyPieces {
   return {
     visible: convert(pieces.visible),
     quoted: pieces.quoted && convert(pieces.quoted),

@@ -3,7 +3,7 @@ import type { MessageBody, MessageSummary } from "../../common/records/messages"
 import type { AppSettings } from "../../common/records/settings";
 import type { Suspect } from "../../common/records/suspects";
 import { stripTracking } from "../../common/tracking/marks";
-import { mapPieces, splitBody, threadContext, wholeBody } from "../mailHtml/foldQuotes";
+import { mapParts, splitBody, threadContext, wholeBody } from "../mailHtml/foldQuotes";
 import { type CleanBody, prepareBody } from "../mailHtml/prepareBody";
 import { canAutoLoadPictures } from "../people/risk";
 import { withSuspect } from "../recovery/suspects";
@@ -73,7 +73,7 @@ function foldAndClean(body: MessageBody, options: DisplayOptions): CleanBody {
   // Nothing is folded in a mail without a conversation, so skip the search for quotes.
   const parts = thread.length > 0 ? splitBody(body, { subject, thread }) : wholeBody(body);
   const shown =
-    trackingMarksUrl === null ? parts : mapPieces(parts, (html) => stripTracking(html, trackingMarksUrl));
+    trackingMarksUrl === null ? parts : mapParts(parts, (html) => stripTracking(html, trackingMarksUrl));
   return prepareBody(shown, {
     allowsRemotePictures,
     whole,

@@ -1,5 +1,5 @@
 import type { MessageKey } from "../../common/i18n/english";
-import { tabOfCategory } from "../../common/inboxTabs";
+import { listedTab } from "../../common/inboxTabs";
 import type { Folder } from "../../common/records/accounts";
 import {
   type CategoryCounts,
@@ -44,7 +44,7 @@ export function categoriesForTab(tab: InboxTab, settings: Settings): InboxCatego
 
 /** The tab that mail of a category shows in. */
 export function tabOf(category: InboxCategory | null | undefined, settings: Settings): InboxCategory {
-  return settings ? tabOfCategory(category, settings.inbox) : "primary";
+  return settings ? listedTab(category, settings.inbox) : "primary";
 }
 
 /** The inbox whose tabs the view shows; {} means the inboxes of all accounts. Null where tabs don't apply. */

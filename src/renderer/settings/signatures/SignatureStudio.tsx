@@ -83,7 +83,7 @@ export function SignatureStudio({ accountId, identity, onSave }: SignatureStudio
             identity={identity}
             onChange={debouncedSave.schedule}
             onCustomize={(html) => void editFreely(html)}
-            onStartBlank={() => void startBlank()}
+            onBlank={() => void startBlank()}
           />
           <ApplyDesign accountId={accountId} identity={identity} savePendingEdits={debouncedSave.flush} />
         </>

@@ -18,7 +18,7 @@ export interface EmbedSource {
  * Chooses the embedding source: this computer if possible, and never the maker's gateway. A source keeps its
  * provider when the settings change, so that work in progress can't reach a different one.
  */
-export function chooseEmbedSource({ local, preferences, currentRouter }: AiContext): EmbedSource | null {
+export function embedSource({ local, preferences, currentRouter }: AiContext): EmbedSource | null {
   const embedder = local?.embedder();
   if (embedder) return { kind: "this-pc", outsideService: null, embed: embedder };
   const ownKey = currentRouter.ownKeyConfig();

@@ -5,7 +5,7 @@ import type { MessageSummary } from "../../../common/records/messages";
 import { inBackground } from "../../../engine/context";
 import type { AiContext } from "../aiContext";
 import { aiAllowedAccounts, requireAiAllowed } from "../allowed";
-import { chooseEmbedSource, type EmbedSource } from "./embedSource";
+import { type EmbedSource, embedSource } from "./embedSource";
 import { IndexBuild, type IndexProgress } from "./indexBuild";
 import { recordConsent, turnOffIfSourceChanged } from "./indexConsent";
 
@@ -50,7 +50,7 @@ export class InboxIndex {
    */
   private resolveSource(): EmbedSource | null {
     this.turnOffIfSourceChanged();
-    const source = chooseEmbedSource(this.ai);
+    const source = embedSource(this.ai);
     return source?.outsideService && !this.isOn ? null : source;
   }
 
@@ -71,7 +71,7 @@ export class InboxIndex {
       if (!this.isOn || this.isBuilding) return;
       inBackground(async () => {
         // Until the user has chosen where AI runs, no text goes to an outside service.
-        if (this.ai.preferences.choiceMade || !chooseEmbedSource(this.ai)?.outsideService) this.start();
+        if (this.ai.preferences.choiceMade || !embedSource(this.ai)?.outsideService) this.start();
       });
     }, delayMs);
     this.timer.unref();
@@ -135,7 +135,7 @@ export class InboxIndex {
 
   status(): IndexStatus {
     const progress = this.progress();
-    const source = chooseEmbedSource(this.ai);
+    const source = embedSource(this.ai);
     return {
       ...progress,
       running: this.isBuilding,

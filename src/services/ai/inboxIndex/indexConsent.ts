@@ -1,5 +1,5 @@
 import type { AiContext } from "../aiContext";
-import { chooseEmbedSource } from "./embedSource";
+import { embedSource } from "./embedSource";
 
 /** The outside service that the index was turned on for, if any. */
 const AGREED_KEY = "ai.index.service";
@@ -23,4 +23,4 @@ export function turnOffIfSourceChanged(ai: AiContext): boolean {
   return true;
 }
 
-const outsideService = (ai: AiContext) => chooseEmbedSource(ai)?.outsideService ?? null;
+const outsideService = (ai: AiContext) => embedSource(ai)?.outsideService ?? null;

@@ -10,7 +10,7 @@ const RECIPIENTS_MAX = 50;
 
 /** Selects the composer; defaults to the one that was opened last. */
 const draftParameter = { draftId: z.string().optional().catch(undefined) };
-const targetDraft = ({ draftId }: { draftId?: string }, { activeDraftId }: Caller) => ({
+const draftOf = ({ draftId }: { draftId?: string }, { activeDraftId }: Caller) => ({
   draftId: draftId || activeDraftId,
 });
 
@@ -50,7 +50,7 @@ export const composeMethods: HostMethods = {
     "compose.modify",
     parameters("compose.insertText", { text: text("text", 200_000), ...draftParameter }),
     (params, caller) =>
-      runInWindow({ kind: "compose.insertText", ...targetDraft(params, caller), text: params.text }),
+      runInWindow({ kind: "compose.insertText", ...draftOf(params, caller), text: params.text }),
   ),
   "compose.insertHtml": method(
     "compose.modify",
@@ -58,7 +58,7 @@ export const composeMethods: HostMethods = {
     (params, caller) =>
       runInWindow({
         kind: "compose.insertHtml",
-        ...targetDraft(params, caller),
+        ...draftOf(params, caller),
         html: params.html,
         ...domainsOf(caller),
       }),
@@ -67,7 +67,7 @@ export const composeMethods: HostMethods = {
     "compose.modify",
     parameters("compose.setSubject", { subject: text("subject", 998), ...draftParameter }),
     (params, caller) =>
-      runInWindow({ kind: "compose.setSubject", ...targetDraft(params, caller), subject: params.subject }),
+      runInWindow({ kind: "compose.setSubject", ...draftOf(params, caller), subject: params.subject }),
   ),
   "compose.getDraft": draftQuery("compose.getDraft"),
   "compose.listAttachments": draftQuery("compose.listAttachments"),
@@ -79,7 +79,7 @@ export const composeMethods: HostMethods = {
     async (params, caller) =>
       runInWindow({
         kind: "compose.addAttachment",
-        ...targetDraft(params, caller),
+        ...draftOf(params, caller),
         attachment: await checkedAttachment(params),
       }),
   ),
@@ -89,7 +89,7 @@ export const composeMethods: HostMethods = {
     async (params, caller) =>
       runInWindow({
         kind: "compose.replaceAttachment",
-        ...targetDraft(params, caller),
+        ...draftOf(params, caller),
         index: params.index,
         attachment: await checkedAttachment(params),
       }),
@@ -98,7 +98,7 @@ export const composeMethods: HostMethods = {
     "compose.modify",
     parameters("compose.removeAttachment", { index, ...draftParameter }),
     (params, caller) =>
-      runInWindow({ kind: "compose.removeAttachment", ...targetDraft(params, caller), index: params.index }),
+      runInWindow({ kind: "compose.removeAttachment", ...draftOf(params, caller), index: params.index }),
   ),
   "compose.readAttachment": method(
     "compose.modify",
@@ -113,7 +113,7 @@ export const composeMethods: HostMethods = {
       const isSlice = offset !== undefined || length !== undefined;
       return runInWindow({
         kind: "compose.readAttachment",
-        ...targetDraft(params, caller),
+        ...draftOf(params, caller),
         index: params.index,
         ...(isSlice && { range: { offset: offset ?? 0, length: length ?? READ_CHUNK_MAX } }),
       });
@@ -138,6 +138,6 @@ export const composeMethods: HostMethods = {
 /** A method whose only parameter is the draft. */
 function draftQuery(kind: "compose.getDraft" | "compose.listAttachments" | "compose.sizeLimit"): HostMethod {
   return method("compose.modify", lenientParameters(draftParameter), (params, caller) =>
-    runInWindow({ kind, ...targetDraft(params, caller) }),
+    runInWindow({ kind, ...draftOf(params, caller) }),
   );
 }

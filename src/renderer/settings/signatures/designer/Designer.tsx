@@ -15,11 +15,12 @@ interface DesignerProps {
   identity: Identity;
   onChange: (patch: Partial<Identity>) => void;
   onCustomize: (html: string) => void;
-  onStartBlank: () => void;
+  /** Called when the user starts a signature without a design. */
+  onBlank: () => void;
 }
 
 /** Builds a signature from a form and one of six designs. */
-export function Designer({ identity, onChange, onCustomize, onStartBlank }: DesignerProps) {
+export function Designer({ identity, onChange, onCustomize, onBlank }: DesignerProps) {
   const t = useT();
   const [form, setForm] = useState(() => signatureFormOf(identity));
   const { details, design } = form;
@@ -65,7 +66,7 @@ export function Designer({ identity, onChange, onCustomize, onStartBlank }: Desi
         <Button disabled={!html} onClick={() => onCustomize(html)}>
           {t("sigb.customize")}
         </Button>
-        <Button onClick={onStartBlank}>{t("sigb.blank")}</Button>
+        <Button onClick={onBlank}>{t("sigb.blank")}</Button>
       </div>
     </>
   );

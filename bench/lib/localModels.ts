@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { forkWorker } from "../../src/desktop/worker";
+import { forkWorker } from "../../src/desktop/forkWorker";
 import { LocalEngine } from "../../src/services/ai/local/localEngine";
 import { modelsFor } from "../../src/services/ai/local/modelCatalog";
 import { ModelDownloader } from "../../src/services/ai/local/modelDownloader";

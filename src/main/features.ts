@@ -53,7 +53,7 @@ export function createFeatures(
   const look = appearanceFeature(context);
   const messages = messagesFeature(context, letters);
   const ai = aiFeature(context, createLocalAi);
-  const pluginDependencies = { ...messages.requests, ...tracking.requests, letters, ai: ai.plugins };
+  const pluginDependencies = { ...messages.requests, ...tracking.requests, letters, ai: ai.pluginAi };
   const plugins = pluginsFeature(context, pluginDependencies, createPluginHost);
   const features = joinFeatures(
     letters,
@@ -74,10 +74,12 @@ export function createFeatures(
     feedbackFeature(context),
     introductionFeature(context),
     shellFeature(context, { hasPlugins: plugins.host !== null }),
+    // Spelling and the editing commands of text fields.
     editingFeature(context),
     recoveryFeature(context, letters, plugins.host),
     look,
     snoozeFeature(context, letters),
+    // The first sorting of an account's mail into the inbox tabs.
     sortingFeature(context),
     // New mail passes through these in order. Mail that one of them moves away doesn't reach the next.
     blockingFeature(context, filters),

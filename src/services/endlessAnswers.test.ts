@@ -56,7 +56,7 @@ describe("a server that never stops sending", () => {
         { kind: "password", user: "", password: "" },
       ).connect(),
     "an address book": () =>
-      new DavConnection({ username: "", password: "", trusts: () => true }).propfind(
+      new DavConnection({ username: "", password: "", isTrustedHost: () => true }).propfind(
         url,
         "<d:resourcetype/>",
         "0",

@@ -33,7 +33,7 @@ export interface MessageSummary {
   folderId: string;
   /** The UID in its folder as decimal text, or a placeholder until it is known. */
   remoteId: string;
-  /** Without angle brackets. */
+  /** The Message-ID header, without angle brackets. */
   messageId: string | null;
   threadId: string;
   subject: string;
@@ -80,6 +80,7 @@ export interface AuthResults {
 }
 
 export interface MessageBody {
+  /** The `id` of the message, and not its Message-ID. */
   messageId: string;
   text: string | null;
   html: string | null;
@@ -94,6 +95,7 @@ export interface MessageBody {
 
 export interface Attachment {
   id: string;
+  /** The `id` of the message, and not its Message-ID. */
   messageId: string;
   filename: string;
   mimeType: string;
@@ -132,7 +134,7 @@ export interface MessageRef {
 }
 
 /** A stored message, as listed by its UID. */
-export interface RemoteIdEntry {
+export interface StoredFlags {
   id: string;
   seen: boolean;
   flagged: boolean;

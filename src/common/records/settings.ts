@@ -121,6 +121,7 @@ export interface AppSettings {
   readingPane: "right" | "bottom" | "off";
   defaultReplyAll: boolean;
   images: "block" | "allow";
+  /** How mail is shown in dark mode. */
   darkMail: "adapt" | "light";
   avatarStyle: AvatarStyle;
   riskWarnings: boolean;

@@ -15,7 +15,7 @@ export interface SyncStatus {
   lastSyncAt: string | null;
 }
 
-/** Why an account could not be added or reached; any other text is a code carried by a tagged error. */
+/** Why an account could not be added or reached; any other text is the code of an error made by `accountError`. */
 export type AccountErrorCode =
   | "auth"
   | "duplicate"
@@ -116,7 +116,7 @@ export interface SendRejection {
   rejected?: string[];
 }
 
-/** A part of a message that the server accepted: the copy for all recipients, or for one of them. */
+/** A delivery that the server accepted: a message to all its recipients, or to one of them. */
 export interface SentPart {
   messageId: string;
   /** Set on the last part of a message only. */

@@ -46,7 +46,7 @@ function splitsSurrogatePair(text: string, at: number): boolean {
 
 /**
  * Returns the value with `null` in place of its byte arrays and long texts, and adds those to `detached` and
- * `contents`. `path` is the value's position; it is changed meanwhile and then restored.
+ * `contents`. `path` is the value's position; it is modified during the call and restored afterwards.
  */
 function detachContents(
   value: unknown,

@@ -236,7 +236,7 @@ export class CategoryStore {
     return countUnreadByTab(this.store, options);
   }
 
-  /** Messages whose tab was never decided. */
+  /** How many messages have never been sorted. */
   pendingCount(): number {
     return countUnsorted(this.store);
   }

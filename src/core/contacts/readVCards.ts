@@ -1,7 +1,7 @@
 import { cleanName, uniqueEmails } from "../../common/addresses";
 import { unescapeText } from "../../common/contentLines";
 import type { ContactInput } from "../../common/records/contacts";
-import { indexOutsideQuotes } from "../indexOutsideQuotes";
+import { indexOfUnquoted } from "../indexOfUnquoted";
 import { okPhoto } from "./photo";
 import type { VCard } from "./vcard";
 
@@ -98,7 +98,7 @@ function* joinPieces(pieces: string[]): Generator<string, void> {
 }
 
 function parseProperty(line: string): Property | null {
-  const colon = indexOutsideQuotes(line, ":", 0, '"');
+  const colon = indexOfUnquoted(line, ":", 0, '"');
   if (colon < 0) return null;
   const [name = "", ...rest] = line.slice(0, colon).split(";");
   const parameters = new Map<string, string[]>();

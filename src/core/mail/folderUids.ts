@@ -1,4 +1,4 @@
-import type { MessageSummary, RemoteIdEntry } from "../../common/records/messages";
+import type { MessageSummary, StoredFlags } from "../../common/records/messages";
 import { readPages } from "../store/readPages";
 import { bool, nullableStr, num, str } from "../store/rows";
 import type { MailStore } from "./mailStore";
@@ -7,12 +7,12 @@ const REMOTE_IDS_BATCH = 1000;
 const WITHOUT_UID_BATCH = 500;
 
 /** A folder's messages by UID, leaving out those that have none yet. Folders can be large, so this reads in turns. */
-export async function listRemoteIds(store: MailStore, folderId: string): Promise<Map<string, RemoteIdEntry>> {
+export async function listRemoteIds(store: MailStore, folderId: string): Promise<Map<string, StoredFlags>> {
   const page = store.stmt(
     `SELECT remote_id, id, seen, flagged FROM messages WHERE folder_id = ? AND remote_id > ?
      ORDER BY remote_id LIMIT ${REMOTE_IDS_BATCH}`,
   );
-  const entries = new Map<string, RemoteIdEntry>();
+  const entries = new Map<string, StoredFlags>();
   for await (const rows of readPages(REMOTE_IDS_BATCH, (last) => page.all(folderId, last?.remote_id ?? ""))) {
     for (const row of rows) {
       if (/\D/.test(str(row.remote_id))) continue;

@@ -52,7 +52,7 @@ export class KnownDomains {
     for (const name of groupKeys(domain)) this.groups.get(name)?.delete(domain);
   }
 
-  /** The first known domain that reads like another one, or is one letter off. */
+  /** The first known domain that looks like the given one, or differs from it by one letter. */
   imitatedBy(domain: string): string | undefined {
     const [label, suffix] = split(domain);
     const found = [this.firstOf(skeletonKey(domain), () => true)];

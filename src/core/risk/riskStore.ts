@@ -120,7 +120,7 @@ export class RiskStore {
   }
 
   /**
-   * Assesses some of the messages that never were, newest first; returns how many. It stops early when
+   * Assesses some of the messages that have no verdict yet, newest first, and returns how many. It stops early when
    * long bodies take too long, so that it never blocks the window.
    */
   backfill(limit = BACKFILL_ROWS): number {

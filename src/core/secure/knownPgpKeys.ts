@@ -54,7 +54,7 @@ export class KnownPgpKeys {
       );
   }
 
-  /** The addresses in a key that its import doesn't confirm. The user is asked for which of them the key counts. */
+  /** The addresses in a key that importing it doesn't confirm. The user is asked which of them to accept. */
   unconfirmedAddresses({ fingerprint, userIds }: PgpKeyInfo): string[] {
     const named = namedAddresses(userIds);
     const stored = this.db.getPgpKey(fingerprint);

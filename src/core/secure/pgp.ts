@@ -30,7 +30,7 @@ export interface PgpLayerResult {
   encrypted: boolean;
   error: string | null;
   inline: boolean;
-  /** Set when an inline block was decrypted that is only a part of the message. */
+  /** Set when the decrypted inline block is only a part of the message. */
   surroundings?: SurroundingText;
 }
 

@@ -19,7 +19,7 @@ export class Store {
     this.checkpoints = checkpointThread ? new Checkpoints(checkpointThread, path, pragmas) : null;
   }
 
-  /** All or nothing; inside another transaction only this part is undone when it fails. */
+  /** Runs `work` in a transaction. Inside another transaction, a failure undoes only this part. */
   transaction<T>(work: () => T): T {
     try {
       const result = this.db.transaction(work)();

@@ -2,7 +2,7 @@
 const LETTER = "[\\u0e01-\\u0eff\\u1000-\\u109f\\u1780-\\u17ff\\u3005-\\u3007\\u3041-\\u30ff\\u3400-\\u9fff]";
 /** The segmenter gets slower per letter as a text grows, so it is given small pieces. */
 const PIECES = new RegExp(`${LETTER}{1,200}`, "g");
-const UNFINISHED_WORD = new RegExp(`${LETTER}{1,12}$`);
+const UNSPACED_ENDING = new RegExp(`${LETTER}{1,12}$`);
 /** Text beyond this limit is found only by the start of each phrase: segmenting more would block the program. */
 const LETTERS_MAX = 20_000;
 
@@ -21,7 +21,7 @@ export function toIndexText(text: string): string {
 /** Puts spaces between the words of a short text, such as a question, and changes nothing else. */
 export const insertSpaces = (text: string): string => text.replace(PIECES, separateWords);
 
-export const endsInUnspacedScript = (word: string): boolean => UNFINISHED_WORD.test(word);
+export const endsInUnspacedScript = (word: string): boolean => UNSPACED_ENDING.test(word);
 
 function separateWords(piece: string): string {
   const words = Array.from(segmenter.segment(piece.normalize("NFC")), ({ segment }) => segment);
@@ -32,14 +32,14 @@ function separateWords(piece: string): string {
 const signsAsLetters = (text: string) =>
   text.replace(/\p{M}/gu, (sign) => String.fromCharCode(sign.charCodeAt(0) + 0xd200));
 
-/** A full-text term for texts that have a word, or several in a row, beginning with this one. */
+/** A full-text search term that finds texts with a word, or several consecutive words, starting with this one. */
 export function prefixTerm(word: string): string {
   const spaced = toIndexText(word);
   if (spaced === word) return `"${word}"*`;
   // In mail that was indexed without splitting words, every sign ends a word.
   const terms = [/\p{M}$/u.test(word) ? `"${word}"` : `"${word}"*`, `"${spaced}"*`];
   // An unfinished word is often split into other words, so the last word may begin at any letter.
-  const ending = UNFINISHED_WORD.exec(word)?.[0] ?? "";
+  const ending = UNSPACED_ENDING.exec(word)?.[0] ?? "";
   for (let start = word.length - ending.length; start < word.length; start++) {
     terms.push(`"${toIndexText(word.slice(0, start))} ${signsAsLetters(word.slice(start))}"*`);
   }

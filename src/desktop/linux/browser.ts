@@ -71,8 +71,8 @@ export function startBrowser(options: BrowserOptions): Browser {
 }
 
 /**
- * The browser can handle file names with non-ASCII characters only in a UTF-8 locale. A session may name a locale that
- * isn't installed; then the system uses plain "C", which is none.
+ * The browser can handle file names with non-ASCII characters only in a UTF-8 locale. A session may name a locale
+ * that isn't installed; then the system uses "C", which isn't UTF-8.
  */
 function withUtf8(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const { stdout } = spawnSync("locale", ["charmap"], { env, encoding: "utf8", timeout: 1000 });

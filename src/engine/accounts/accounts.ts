@@ -77,7 +77,7 @@ async function signIn(context: EngineContext, provider: OAuthProvider): Promise<
 }
 
 function updateAccount(context: EngineContext, id: string, patch: AccountPatch): Account {
-  const account = updatedAccount(context.account(id), patch);
+  const account = applyPatch(context.account(id), patch);
   context.store.upsertAccount(account);
   context.emit("accounts:changed", {});
   return account;
@@ -157,7 +157,7 @@ function newAccount(input: AccountInput, existing: readonly Account[]): Account 
   };
 }
 
-function updatedAccount(stored: Account, patch: AccountPatch): Account {
+function applyPatch(stored: Account, patch: AccountPatch): Account {
   const account: Account = { ...stored, ...patch, id: stored.id, secretRef: stored.secretRef };
   // Menus and lists need a name to show for the account.
   if (!account.displayName.trim()) account.displayName = stored.email;

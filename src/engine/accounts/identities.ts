@@ -16,8 +16,8 @@ export const encryptionOf = (security?: SecurityOutcome | null): Encryption | nu
   security?.encrypted ? security.kind : null;
 
 /**
- * Whether mail from this address is signed and encrypted unless the user says otherwise. With `encryptedBy`, the
- * letter is encrypted as long as the address has a key of either kind.
+ * How mail from this address is signed and encrypted by default; null if the address has no key. With `encryptedBy`,
+ * the letter is encrypted as long as the address has a key of either kind.
  */
 export function defaultSecure(
   account: Account,

@@ -147,9 +147,7 @@ export class Blocking implements EngineService {
       const trash = context.store.findFolderByRole(accountId, "trash");
       if (!trash) continue;
       await steps.changeInBatches(group, (part) =>
-        inverses.push(
-          moveTo(context, context.store.getMessages(copies.mergeIntoOriginals(idsOf(part))), trash),
-        ),
+        inverses.push(moveTo(context, context.store.getMessages(copies.skipDuplicates(idsOf(part))), trash)),
       );
     }
     await steps.announceFolders();

@@ -8,6 +8,7 @@ export const BEING_SENT = "letter-on-its-way";
 
 /** A letter's state. One that a server has refused is `written` again, with a note. */
 type LetterState =
+  /** Still being written. */
   | "written"
   /** Is sent automatically when it is due. */
   | "scheduled"

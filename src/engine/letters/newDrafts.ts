@@ -117,9 +117,9 @@ function replyAllRecipients(
 ): EmailAddress[] {
   const addressed = new Set(answered.map(({ email }) => email.toLowerCase()));
   return [...to, ...cc].filter(({ email }) => {
-    const isNamed = addressed.has(email.toLowerCase());
+    const isDuplicate = addressed.has(email.toLowerCase());
     addressed.add(email.toLowerCase());
-    return !isNamed && !findIdentity(account, email);
+    return !isDuplicate && !findIdentity(account, email);
   });
 }
 

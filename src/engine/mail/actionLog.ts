@@ -5,7 +5,7 @@ export class ActionLog {
   /** How to undo each finished step, and the number of messages that the step changed. */
   readonly undo: { inverse: Inverse; count: number }[] = [];
   /** Messages that stay where they are, because their account has no such folder. */
-  withoutFolderCount = 0;
+  noDestinationCount = 0;
   /** Letters that can't be deleted any more, since they are being sent. */
   beingSentCount = 0;
   /** Letters that stay in Drafts, where they are being written. */

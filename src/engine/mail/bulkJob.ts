@@ -52,7 +52,7 @@ export class BulkJob {
     // Folders such as "All Mail" show mail that is in another folder too. A move must take it only once.
     const copies = new VirtualFolderCopies(this.context, this.op, chosen);
     await this.runner.changeInBatches(chosen, (ids) => {
-      this.changeLocal(copies.mergeIntoOriginals(ids));
+      this.changeLocal(copies.skipDuplicates(ids));
       this.advance(ids.length);
     });
     await this.runner.announceFolders();
@@ -90,7 +90,7 @@ export class BulkJob {
       console.warn("[main] bulk", error);
       this.failed += ids.length;
     }
-    this.failed += log.withoutFolderCount + log.beingSentCount + log.beingWrittenCount;
+    this.failed += log.noDestinationCount + log.beingSentCount + log.beingWrittenCount;
     this.addUndoSteps(log);
   }
 

@@ -132,7 +132,7 @@ export function moveMail(
     const destination = destinationOf(context, move, accountId);
     if (destination) log.addUndo(moveTo(context, group, destination), group.length);
     // A chosen folder of another account is no failure, since mail never moves between accounts.
-    else if (ifNoFolder === "skip" || move.kind === "move") log.withoutFolderCount += group.length;
+    else if (ifNoFolder === "skip" || move.kind === "move") log.noDestinationCount += group.length;
     else throw noFolderError(ROLES[move.kind]);
   }
 }

@@ -28,7 +28,7 @@ export function messagesFeature(context: EngineContext, { localDrafts }: Letters
     // Folders such as "All Mail" show mail that is in another folder too. A move must take it only once.
     const copies = new VirtualFolderCopies(context, op, ids);
     const { beingSentCount, beingWrittenCount } = await changeChosenMail(context, label, ids, (part, log) => {
-      actOnMail(context, localDrafts, copies.mergeIntoOriginals(part), op, log, "fail");
+      actOnMail(context, localDrafts, copies.skipDuplicates(part), op, log, "fail");
       // An empty step, in case the mail is gone: see `Change`.
       if (op.kind !== "deleteForever" && log.beingSentCount + log.beingWrittenCount === 0)
         log.addUndo(() => {}, 0);

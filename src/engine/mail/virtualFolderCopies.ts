@@ -26,8 +26,11 @@ export class VirtualFolderCopies {
     this.chosen = new Set(views.length > 0 ? chosen : []);
   }
 
-  /** The ids without the copies in views that a move must not take. Other actions keep all of them. */
-  mergeIntoOriginals(ids: readonly string[]): readonly string[] {
+  /**
+   * Leaves out the copies in views that a move must not take, after giving their labels to the originals. Other actions
+   * keep all ids.
+   */
+  skipDuplicates(ids: readonly string[]): readonly string[] {
     const { context, op } = this;
     if (this.views.size === 0 || !isMove(op)) return ids;
     const skippedIds = new Set<string>();

@@ -58,9 +58,9 @@ function roleFromName(name: string, parent: string | null, isUnderPrefix: boolea
   // An old inbox kept inside another folder is not the inbox.
   if (role === "inbox") return "custom";
   // Mail in these two is deleted permanently, so a folder such as "Colleagues/Bin" must not be taken for one.
-  const isBin = role === "trash" || role === "spam";
+  const isTrashOrSpam = role === "trash" || role === "spam";
   const isInStandardPlace = isUnderPrefix || STANDARD_PARENTS.includes(parent.toLowerCase());
-  return isBin && !isInStandardPlace ? "custom" : role;
+  return isTrashOrSpam && !isInStandardPlace ? "custom" : role;
 }
 
 type ListedFolder = Pick<ListResponse, "path" | "delimiter" | "flags" | "status">;

@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 import { Intro } from "../introduction/Intro";
-import { openIntroIfDue, useIntro } from "../introduction/intro";
+import { openIntroIfDue, useIntro } from "../introduction/introStore";
 import { WhatsNew } from "../introduction/WhatsNew";
-import { openNewsIfAny, useWhatsNew } from "../introduction/whatsNew";
+import { openNewsIfAny, useWhatsNew } from "../introduction/whatsNewStore";
 import { isSortingFinished } from "../status/sortingPercent";
 import { useStore } from "../store/store";
 import { isTextFieldFocused } from "../ui/isTextField";

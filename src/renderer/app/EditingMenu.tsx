@@ -39,13 +39,13 @@ export function EditingMenu() {
   useEffect(() => {
     if (!field) return;
     // The user hasn't left the field, so it must not save or complete its text yet. It gets the focus back on close.
-    const hideLeaving = (event: FocusEvent) => {
+    const suppressFocusOut = (event: FocusEvent) => {
       if (event.target === field && isInMenu(event.relatedTarget)) event.stopPropagation();
     };
-    window.addEventListener("focusout", hideLeaving, true);
+    window.addEventListener("focusout", suppressFocusOut, true);
     for (const eventName of ["blur", "resize"]) window.addEventListener(eventName, close);
     return () => {
-      window.removeEventListener("focusout", hideLeaving, true);
+      window.removeEventListener("focusout", suppressFocusOut, true);
       for (const eventName of ["blur", "resize"]) window.removeEventListener(eventName, close);
     };
   }, [field, close]);

@@ -7,7 +7,7 @@ import { Tick } from "../tracking/Tick";
 import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
 import { Modal, ModalText, ModalTitle } from "../ui/Modal";
-import { closeIntro, useIntro } from "./intro";
+import { closeIntro, useIntro } from "./introStore";
 
 const CARDS = [
   { id: "tracking", icon: CheckCheck },

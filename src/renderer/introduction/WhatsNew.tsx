@@ -4,7 +4,7 @@ import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
 import { openHelp } from "../ui/openProductSite";
 import { featuresByVersion, type NewFeature } from "./newFeatures";
-import { closeNews, useWhatsNew } from "./whatsNew";
+import { closeNews, useWhatsNew } from "./whatsNewStore";
 
 /** The program's former name, which long-time users know it by. */
 const NEWS_VALUES = { old: "RU47 Dure" };

@@ -138,8 +138,8 @@ async function showBlockResult(isNewlyBlocked: boolean, name: string, t: Transla
   await loadMessages();
   const { keptOpenMessage } = useStore.getState();
   if (keptOpenMessage?.move.kind !== "folder") return;
-  // `keptOpenMessage` is the open message: it went to Trash with the others, but is still listed. A separate notice for it
-  // would replace this Undo notice.
+  // The open message went to Trash with the others, but is still listed. The kind "other" shows no notice when it
+  // closes; one would replace this Undo notice.
   useStore.setState({ keptOpenMessage: { ...keptOpenMessage, move: { kind: "other" } } });
   setActive(null);
 }

@@ -39,12 +39,12 @@ export function ListBanner() {
   const offer = useStore(({ selectedIds, messages, scopeCount }) =>
     offerAll(triState(selectedIds, messages), messages.length, scopeCount?.total),
   );
-  const cleanRole = useStore(({ view, folders }) => viewRole(view, folders));
+  const role = useStore(({ view, folders }) => viewRole(view, folders));
   const idle = useStore((state) => state.messages.length > 0 && state.selectedIds.length === 0);
   if (job && job.total >= BULK_PROGRESS_MIN) return <JobProgress />;
   if (all) return <AllSelected />;
   if (offer) return <SelectAllOffer />;
-  if (idle && (cleanRole === "trash" || cleanRole === "spam")) return <EmptyingOffer role={cleanRole} />;
+  if (idle && (role === "trash" || role === "spam")) return <EmptyingOffer role={role} />;
   return null;
 }
 

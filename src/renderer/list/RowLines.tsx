@@ -92,7 +92,7 @@ export function FirstLine({
  * Search results include deleted mail. Without this label it would look like any other mail, and the user
  * might delete it for good by mistake.
  */
-function binLabelKey(message: MessageSummary, { view, folders }: ViewState) {
+function trashOrSpamKey(message: MessageSummary, { view, folders }: ViewState) {
   const role = messageRole(message, folders);
   return role && isTrashOrSpam(role) && viewRole(view, folders) !== role ? (`folder.${role}` as const) : null;
 }
@@ -100,7 +100,7 @@ function binLabelKey(message: MessageSummary, { view, folders }: ViewState) {
 export function SecondLine({ message, active, tabTag, look }: MessageRowProps & { look: RowLook }) {
   const t = useT();
   const labels = useStore((state) => state.labels).filter(({ id }) => message.labels.includes(id));
-  const bin = useStore((state) => binLabelKey(message, state));
+  const trashOrSpam = useStore((state) => trashOrSpamKey(message, state));
   const { aiLabel } = message;
   return (
     <div className="flex items-center gap-1.5 text-sm leading-5">
@@ -109,7 +109,7 @@ export function SecondLine({ message, active, tabTag, look }: MessageRowProps & 
       </span>
       <span className="flex max-w-[55%] min-w-0 items-center gap-1.5 overflow-hidden">
         {tabTag && <Chip tip={t("tabs.filedIn", { tab: t(tabKey(tabTag)) })}>{t(tabKey(tabTag))}</Chip>}
-        {bin && <Chip tip={t("moved.inFolder", { folder: t(bin) })}>{t(bin)}</Chip>}
+        {trashOrSpam && <Chip tip={t("moved.inFolder", { folder: t(trashOrSpam) })}>{t(trashOrSpam)}</Chip>}
         {message.hasAttachments && <Paperclip aria-hidden className="size-3.5 shrink-0 text-faint" />}
         {aiLabel && (
           <Chip tone={PRIORITY_TONE[aiLabel]} tip={t("ai.badgeTitle")}>

@@ -44,14 +44,14 @@ export function SelectionBar() {
     isSnoozed: view.kind === "snoozed",
     isWholeView: scopeAll !== null,
   };
-  const inBin = isTrashOrSpam(target.role);
+  const inTrashOrSpam = isTrashOrSpam(target.role);
   const n = formatNumber(scopeAll?.total ?? selectedIds.length);
   return (
     <div role="toolbar" className="@container flex min-w-0 flex-1 items-center">
-      {/* Beside the labelled tools of a bin, a narrow list only has room for the number. Truncated, it would
+      {/* Beside the labelled tools of Trash and Spam, a narrow list only has room for the number. Truncated, it would
           read as a different number. */}
-      {inBin && <span className="mr-1 shrink-0 text-sm font-medium @md:hidden">{n}</span>}
-      <span className={classes("mr-1 truncate text-sm font-medium", inBin && "@max-md:hidden")}>
+      {inTrashOrSpam && <span className="mr-1 shrink-0 text-sm font-medium @md:hidden">{n}</span>}
+      <span className={classes("mr-1 truncate text-sm font-medium", inTrashOrSpam && "@max-md:hidden")}>
         {t("list.selected", { n })}
       </span>
       <ActionButtons actions={TOOLS} target={target} />

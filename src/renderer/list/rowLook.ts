@@ -7,7 +7,7 @@ export const PRIORITY_TONE: Record<PriorityLabel, string> = {
   newsletter: "bg-sunken text-muted",
 };
 
-/** The classes of a row's parts. */
+/** The classes of a row's parts, and whether it has the unread dot. */
 export function rowLook({
   unread,
   active,

@@ -121,7 +121,10 @@ export function darkenBackground(background: Rgba, page: Rgba): Rgba {
 
 const TRANSPARENT_BELOW = 40;
 
-/** Whether a picture is dark artwork on a transparent background, which would vanish on a dark page. */
+/**
+ * Whether a picture is dark artwork on a transparent background. It would vanish on a dark page without a white plate
+ * (background) behind it.
+ */
 export function needsPlate(pixels: ArrayLike<number>): boolean {
   let transparent = 0;
   let opaque = 0;

@@ -1,7 +1,10 @@
 /** The browser lays out every place in a table's grid, even if all of them belong to one cell. */
 const GRID_CELLS_MAX = 100_000;
 
-/** Cells that span thousands of columns could keep the browser busy for minutes. Hardly any mail has so many. */
+/**
+ * Removes all cell spans if together they cover so much that the browser could be busy for minutes. Hardly any real
+ * mail comes near the limit.
+ */
 export function removeHeavyCellSpans(body: HTMLElement): void {
   const rows = body.querySelectorAll("tr").length;
   const spanning = body.querySelectorAll<HTMLElement>("[colspan], [rowspan], [span]");

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from "react";
 import type { MessageSummary } from "../../common/records/messages";
-import { reuseUnchangedItems } from "../store/rows";
+import { reuseUnchangedItems } from "../store/reuseUnchangedItems";
 import { useStore } from "../store/store";
 import { prefetchedMail } from "./prefetchMail";
 

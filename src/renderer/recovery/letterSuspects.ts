@@ -14,8 +14,8 @@ export function setLetterSource(draftId: string, source: Suspect): void {
 }
 
 /**
- * Names an open letter as a suspect while it is open. Call it before the hook that builds the editor, since that work
- * can hang, too.
+ * Names a letter as a suspect while it is open. Call it before the hook that builds the editor, since that work can
+ * hang, too.
  */
 export function useLetterSuspect({ id, html }: Draft): void {
   const size = html.length - (html.length % SIZE_STEP);

@@ -48,7 +48,7 @@ interface OrderedRowProps {
   children: ReactNode;
 }
 
-/** The tools at the end of a row that can be moved, edited and deleted. */
+/** A row with buttons to move, edit and delete its item. */
 export function OrderedRow({ list, index, deleteQuestion, onEdit, children }: OrderedRowProps) {
   const t = useT();
   const remove = async () => {

@@ -48,7 +48,7 @@ export function formatSnoozeTime(until: Date): string {
   });
 }
 
-/** When a snoozed message comes back, in the short form for a row. */
+/** When a snoozed message comes back or a scheduled letter is sent, in the short form for a row. */
 export function snoozeLabel(iso: string, t: Translate, now = new Date()): string {
   const until = new Date(iso);
   const time = formatDate(until, { hour: "numeric", minute: "2-digit" });

@@ -11,7 +11,7 @@ import type { GetStore, SetStore, Store } from "./store";
 
 type ReplyKind = "reply" | "replyAll" | "forward";
 
-/** Tells a card that the user has asked for its draft, which is already open. */
+/** Tells a compose window that the user has opened its draft again. */
 export const composeSignals = new Emitter<{ openedAgain: (draftId: string) => void }>();
 
 /** Actions on compose windows, from opening to sending. */
@@ -91,7 +91,7 @@ export function composeActions(set: SetStore, get: GetStore): ComposeActions {
     bufferTyping();
     try {
       const draft = await request;
-      // Only a new card gets the keys that were typed meanwhile.
+      // Only a newly opened compose window gets the keys that were typed while it loaded.
       if (!draft || get().composers.some(({ id }) => id === draft.id)) discardTyping();
       if (draft) get().openCompose(draft);
     } catch (error) {

@@ -2,7 +2,7 @@ import type { MessageSummary } from "../../common/records/messages";
 import { listDeep, listOlder, listQuery, olderScope, PAGE_SIZE, readRow } from "./listRequests";
 import { keepOpenMessageListed } from "./openMessage";
 import { withChangesSince } from "./recentChanges";
-import { reuseUnchangedItems } from "./rows";
+import { reuseUnchangedItems } from "./reuseUnchangedItems";
 import type { ViewState } from "./state";
 import type { GetStore, SetStore } from "./store";
 import { shownCategories, tabScope } from "./tabs";

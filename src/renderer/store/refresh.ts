@@ -1,4 +1,4 @@
-import { reuseUnchangedItems } from "./rows";
+import { reuseUnchangedItems } from "./reuseUnchangedItems";
 import { UNIFIED_INBOX } from "./state";
 import type { GetStore, SetStore } from "./store";
 import { findFolder } from "./views";

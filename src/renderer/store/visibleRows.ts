@@ -1,7 +1,7 @@
 import type { MessageSummary } from "../../common/records/messages";
 import { listAfter, listQuery, PAGE_SIZE } from "./listRequests";
 import { withChangesSince } from "./recentChanges";
-import { reuseUnchangedItems } from "./rows";
+import { reuseUnchangedItems } from "./reuseUnchangedItems";
 import type { GetStore, SetStore } from "./store";
 import { shownCategories } from "./tabs";
 

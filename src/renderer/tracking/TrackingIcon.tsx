@@ -12,7 +12,7 @@ import {
 import { Tick } from "./Tick";
 import { TrackingDetailsTrigger } from "./TrackingDetailsTrigger";
 
-/** A sent message's tick with the number of its opens. */
+/** The tick of a sent message, with the number of opens if there was more than one. */
 export function TrackingIcon({
   tracked,
   size = 13,

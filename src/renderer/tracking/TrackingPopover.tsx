@@ -4,7 +4,7 @@ import type { TrackedMessage } from "../../common/records/tracking";
 import { useT } from "../i18n/useT";
 import { HelpLink } from "../ui/HelpLink";
 import { STOP_BUBBLING } from "../ui/stopBubbling";
-import { type PanelPosition, placePanel } from "./placement";
+import { type PanelPosition, placePanel } from "./placePanel";
 import type { NamesByAddress } from "./summaries";
 import { TrackingTimelineView } from "./TrackingTimelineView";
 

@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import { translate } from "../../common/i18n/translate";
 import type { TrackedMessage, TrackedRecipient, TrackingEvent } from "../../common/records/tracking";
 import type { Translate } from "../i18n/useT";
-import { placePanel } from "./placement";
+import { placePanel } from "./placePanel";
 import { recipientWords, tickLabel, tickSummary, tickTooltip } from "./summaries";
 import { collapse, hiddenCount, messageTimeline, shortLink, visibleEntries } from "./timeline";
 

@@ -1,4 +1,4 @@
-/** Whether keys pressed in the element type text. */
+/** Whether the element itself uses the keys that are pressed in it. */
 export const isTextField = (target: EventTarget | null): boolean =>
   target instanceof HTMLElement &&
   (["INPUT", "TEXTAREA", "SELECT"].includes(target.tagName) || target.isContentEditable);

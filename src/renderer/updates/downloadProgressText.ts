@@ -2,7 +2,8 @@ import type { UpdateStatus } from "../../common/records/updates";
 import type { Translate } from "../i18n/useT";
 
 /**
- * How far the update is. `progress` is in whole percent; at 100 the update is being built, which takes a few minutes.
+ * Says how far the update has progressed. `progress` is in whole percent; at 100 the update is being built, which
+ * takes a few minutes.
  */
 export const downloadProgressText = (t: Translate, version: string, progress: number): string =>
   progress < 100

@@ -486,15 +486,15 @@ test("a search in plain words works without a model, too", async () => {
 describe("plug-ins", () => {
   test("get summaries no longer than they ask for, and reasons without codes", async () => {
     model.say = () => ({ summary: "word ".repeat(25) });
-    const { plugins } = aiFeature(program.context);
+    const { pluginAi } = aiFeature(program.context);
     const request = { pluginId: "a", text: "Long", maxWords: 10, language: "th-TH" };
-    expect(await plugins.requestSummary(request)).toEqual({
+    expect(await pluginAi.requestSummary(request)).toEqual({
       ok: true,
       text: `${"word ".repeat(10).trim()}…`,
     });
     expect(JSON.stringify(model.calls[0]!.body)).toContain("Write in Thai.");
     prefer({ mode: "nuvelo" });
-    expect(await plugins.requestSummary(request)).toEqual({
+    expect(await pluginAi.requestSummary(request)).toEqual({
       ok: false,
       reason: "Kestro Vandu Cloud isn't available yet. Use On this PC or your own key.",
     });

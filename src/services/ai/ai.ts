@@ -32,7 +32,7 @@ const STATUS_UPDATE_MS = 300;
 
 /** The AI service's interface to the rest of the program. Each feature has its own file in this folder. */
 class Ai implements EngineService {
-  readonly plugins: PluginAi;
+  readonly pluginAi: PluginAi;
   private readonly ai: AiContext;
   private readonly index: InboxIndex;
   private readonly priority: PriorityInbox;
@@ -50,7 +50,7 @@ class Ai implements EngineService {
     this.ai = new AiContext(context, local, new CurrentRouter(context, local, recordUsage), recordUsage);
     this.index = new InboxIndex(this.ai);
     this.priority = new PriorityInbox(this.ai);
-    this.plugins = new PluginAi(this.ai);
+    this.pluginAi = new PluginAi(this.ai);
   }
 
   start(): void {
@@ -185,9 +185,9 @@ class Ai implements EngineService {
   }
 }
 
-/** `createLocalAi` creates the part that runs models on this computer; `plugins` is the interface for plug-ins. */
+/** `createLocalAi` creates the part that runs models on this computer; `pluginAi` is the interface for plug-ins. */
 export function aiFeature(context: EngineContext, createLocalAi: CreateLocalAi | null = null) {
   const ai = new Ai(context, createLocalAi);
   const feature = { services: [ai], requests: { ai: ai.requests() } } satisfies Feature;
-  return { ...feature, plugins: ai.plugins };
+  return { ...feature, pluginAi: ai.pluginAi };
 }

@@ -103,8 +103,8 @@ describe("the maker's gateway", () => {
     program.context.notifyServices("start");
     program.context.notifyServices("onNewMail", "me", program.store.getMessages([envelope.id]));
     await expect(summarizeUnasked()).rejects.toThrow("[no-provider]");
-    const { plugins } = aiFeature(program.context);
-    expect(await plugins.requestSummary({ pluginId: "a", text: "Mail" })).toMatchObject({ ok: false });
+    const { pluginAi } = aiFeature(program.context);
+    expect(await pluginAi.requestSummary({ pluginId: "a", text: "Mail" })).toMatchObject({ ok: false });
     expect(await ai.indexStatus()).toMatchObject({ canAnswer: true });
     await eventually(() => warn.mock.calls.some(([line]) => line.includes("without labels")));
     expect(paths()).toEqual([]);

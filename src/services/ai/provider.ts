@@ -36,7 +36,7 @@ export interface AiCompletion {
   /** The answer hit the output limit. */
   isCutOff?: boolean;
   /** The model saw only the beginning of the text. */
-  isPartial?: boolean;
+  isInputTruncated?: boolean;
 }
 
 /** Whether a text is mail to index or a search query: some models need to know. */

@@ -11,7 +11,7 @@ import { gatewayUnavailableError } from "./providers/gatewayErrors";
 /** How long a failing provider is skipped. */
 const UNHEALTHY_MS = 5 * 60 * 1000;
 
-/** In tokens. With less there is hardly a text left. */
+/** In tokens. A smaller context leaves hardly any room for the text. */
 const CONTEXT_TOKENS_MIN = 1000;
 
 export interface RouterOptions {
@@ -31,7 +31,7 @@ export type RouteDescription = Pick<AiStatusView, "provider" | "model" | "reason
 
 /** Chooses the provider for each request. */
 export class AiRouter {
-  /** Asked directly, with a prompt of our own. */
+  /** Local AI or the user's own service. It gets our prompt; the gateway writes its own. */
   private readonly directProvider: AiProvider | null = null;
   private readonly buildError: AiError | null = null;
   private unhealthyUntil = 0;
@@ -105,7 +105,7 @@ export class AiRouter {
     }
   }
 
-  /** Vectors from the user's own service, or null if it can't make any. The gateway is never asked. */
+  /** Vectors from local AI or the user's own service, or null if it can't make any. The gateway is never asked. */
   async embed(texts: string[], purpose?: EmbedPurpose): Promise<AiEmbedding | null> {
     const provider = this.healthyProvider;
     if (!provider?.embed || !provider.capabilities().embed) return null;
@@ -123,7 +123,7 @@ export class AiRouter {
     }
   }
 
-  /** After the user has seen that the provider works. */
+  /** Call this after a successful test, so that the provider is used again at once. */
   resetHealth(): void {
     this.unhealthyUntil = 0;
   }
@@ -164,7 +164,7 @@ async function completeWithin(
   provider: AiProvider,
   call: AiCall,
 ): Promise<AiCompletion> {
-  const { mayBeCutOff, isPartial, ...prompt } = buildPrompt(call, contextTokens);
+  const { mayBeCutOff, isInputTruncated, ...prompt } = buildPrompt(call, contextTokens);
   let completion: AiCompletion;
   try {
     const { tier = prompt.tier, task, signal } = call;
@@ -179,7 +179,7 @@ async function completeWithin(
   if (completion.isCutOff && !mayBeCutOff) {
     throw new AiError("invalid", "The AI's answer was too long and was cut off. Try it with less text.");
   }
-  return { ...completion, isPartial };
+  return { ...completion, isInputTruncated };
 }
 
 const asAiError = (error: unknown, kind: AiError["kind"] = "unavailable"): AiError =>

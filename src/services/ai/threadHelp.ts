@@ -121,7 +121,7 @@ export async function translate(
   // A received message keeps its original text; in a letter, the translation replaces it.
   const answer = await ai.ask({ feature: "translate", input, mustNotShorten: !messageId });
   const isPartial =
-    answer.isPartial || (messageId !== undefined && isReadableTextCut(ai.store.getBody(messageId)));
+    answer.isInputTruncated || (messageId !== undefined && isReadableTextCut(ai.store.getBody(messageId)));
   return { ...textResult(answer), isPartial };
 }
 

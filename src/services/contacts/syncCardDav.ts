@@ -19,7 +19,7 @@ export async function syncCardDav({ db, password, fetch }: ContactSyncDeps, run:
   const { account, syncRecord, signal } = run;
   const secret = password(account);
   if (!secret) throw new CardDavAuthError("No stored password");
-  const { candidates, trusts } = await findCardDavEndpoints(
+  const { candidates, isTrustedHost } = await findCardDavEndpoints(
     account.email,
     account.imap?.host,
     syncRecord.serverUrl,
@@ -27,13 +27,13 @@ export async function syncCardDav({ db, password, fetch }: ContactSyncDeps, run:
   const dav = new DavConnection({
     username: account.email,
     password: secret,
-    trusts,
+    isTrustedHost,
     signal,
     ...(fetch && { fetch }),
   });
   const client = new CardDavClient(dav);
   const state = syncRecord.state as CardDavSyncState;
-  const { home, books } = (await knownBooks(client, state)) ?? (await client.discover(candidates));
+  const { home, books } = (await fetchKnownBooks(client, state)) ?? (await client.discover(candidates));
 
   const bookStates: Record<string, BookSyncState> = {};
   let missing = 0;
@@ -60,11 +60,11 @@ export async function syncCardDav({ db, password, fetch }: ContactSyncDeps, run:
     signal.throwIfAborted();
   }
   db.book.setSync(account.id, "carddav", { state: { home, books: bookStates } });
-  if (missing > 0) throw new ContactsApiError(`CardDAV kept ${missing} cards,`, 500);
+  if (missing > 0) throw new ContactsApiError(`CardDAV left out ${missing} cards,`, 500);
 }
 
 /** The books at their last known address; null when they have to be discovered. */
-async function knownBooks(
+async function fetchKnownBooks(
   client: CardDavClient,
   { home, books: bookStates }: CardDavSyncState,
 ): Promise<{ home: string; books: AddressBookInfo[] } | null> {

@@ -2,7 +2,7 @@ import { isTurnOver, nextTurn } from "../../core/turns";
 
 /** Large messages and files are passed to plug-ins as text; neither direction may block the program. */
 
-/** A multiple of three bytes, and so of four characters. */
+/** Divisible by 3 and by 4, so that no slice splits a group of three bytes or four characters. */
 const SLICE = 3 * 64 * 1024;
 
 export async function toBase64(bytes: Uint8Array): Promise<string> {

@@ -245,9 +245,9 @@ export class PluginHost implements EngineService {
   }
 
   /** Returns the plug-in as it is afterwards. */
-  recordPageHang(pluginId: string): PluginRecord | null {
+  stopAfterPageHang(pluginId: string): PluginRecord | null {
     const plugin = this.installed.get(pluginId);
-    if (plugin) this.failures.recordPageHang(plugin);
+    if (plugin) this.failures.stopAfterPageHang(plugin);
     return this.installed.get(pluginId);
   }
 

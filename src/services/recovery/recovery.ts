@@ -55,7 +55,7 @@ class PageRecovery implements EngineService {
 
   /** Delays that are too short for a hang add up, until their mail is shown as plain text. */
   onPageDelayed({ cause, note, busyMs }: PageDelay): void {
-    // Between two slow frames of an animation the page's script is free, as if only the painting were stuck.
+    // In a slow animation, the page can answer between two frames, so slow layout can look like slow painting.
     const loss = { cause: cause === "painting" ? "layout" : cause, note } as const;
     // A new `Blame` remembers no suspects, so an honest mail isn't blamed for being open at several delays.
     const culprit = new Blame().findCulprit(loss);
@@ -81,7 +81,7 @@ class PageRecovery implements EngineService {
   private disarm({ kind, id }: Suspect): PageRecoveryState["culprit"] {
     if (kind === "mail") showAsPlainText(this.context.store, id);
     if (kind === "mail" || kind === "letter") return { kind };
-    const plugin = this.plugins?.recordPageHang(id);
+    const plugin = this.plugins?.stopAfterPageHang(id);
     // A "sealer" signs or encrypts letters, and therefore stays on.
     return plugin ? { kind: plugin.enabled ? "sealer" : "plugin", name: plugin.manifest.name } : null;
   }

@@ -73,14 +73,14 @@ export class Reports implements EngineService {
     if (!this.stopped) inBackground(() => this.flushQueue(true));
   }
 
-  async preview(wanted: string): Promise<{ token: string; text: string }> {
+  async preview(requestedContext: string): Promise<{ token: string; text: string }> {
     const { context } = this;
     const { deps, store } = context;
     const { earlyUpdates } = store.getSettings().updates;
     const engines = [`Node.js ${process.versions.node}`, await deps.desktop.browserVersion()];
     const text = diagnosticsText({
       at: nowIso(),
-      context: knownContext(wanted),
+      context: knownContext(requestedContext),
       app: {
         version: deps.appVersion,
         development: deps.development ?? false,
@@ -259,7 +259,7 @@ export function reportsFeature(context: EngineContext, updates: { updateStatus()
     services: [reports],
     requests: {
       reports: {
-        preview: (wanted) => reports.preview(wanted),
+        preview: (requestedContext) => reports.preview(requestedContext),
         capture: () => reports.capture(),
         discard: (tokens) => reports.discard(tokens),
         submit: (input) => reports.submit(input),

@@ -1,7 +1,7 @@
 import type { TrackedMessage } from "../../common/records/tracking";
 import type { MailDb } from "../../core/mailDb";
 
-/** Mail that is still in the outbox hasn't been sent, let alone delivered. */
+/** Leaves out the recipients whose mail is still in the outbox: it hasn't been sent, let alone delivered. */
 export function withoutUnsent(store: Pick<MailDb, "listOutbox">, list: TrackedMessage[]): TrackedMessage[] {
   const waiting = new Set(
     store

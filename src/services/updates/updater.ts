@@ -20,8 +20,8 @@ export interface UpdaterOptions {
   feed: UpdateFeed | null;
   /** Why there is no feed. */
   failure?: string;
-  /** False: no notifications and no prompt. */
-  canAnnounce: boolean;
+  /** False: no notifications, no prompt and no automatic download. */
+  canActAutomatically: boolean;
   remindMs?: number | undefined;
   /** For automated runs: a file that logs each restart instead of performing it. */
   installLog?: string | undefined;
@@ -44,11 +44,11 @@ export class Updater implements EngineService {
     private readonly options: UpdaterOptions,
   ) {
     const { store, deps } = context;
-    const { feed, canAnnounce, failure = null, remindMs } = options;
+    const { feed, canActAutomatically, failure = null, remindMs } = options;
     this.installsAtQuit = !deps.isTestDriven;
     this.buildRetries = new BuildRetries(store);
     this.prompt = new UpdatePrompt(context, {
-      isEnabled: canAnnounce,
+      isEnabled: canActAutomatically,
       remindMs,
       status: () => this.status,
       onChange: (prompt) => this.change({ prompt }),
@@ -226,7 +226,7 @@ export class Updater implements EngineService {
     });
   }
 
-  /** Does nothing the second time. */
+  /** Calling it again does nothing, because the prepared version has already been moved into place. */
   private installDownloaded(): void {
     const { state, version } = this.status;
     if (state !== "downloaded") return;
@@ -251,7 +251,7 @@ export class Updater implements EngineService {
 
   private get downloadsAutomatically(): boolean {
     const { autoCheck, autoDownload } = this.settings;
-    return this.options.canAnnounce && autoCheck && autoDownload !== false;
+    return this.options.canActAutomatically && autoCheck && autoDownload !== false;
   }
 
   private change(part: Partial<UpdateStatus>): void {

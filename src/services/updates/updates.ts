@@ -35,14 +35,14 @@ export function updatesFeature(context: EngineContext, letters: PendingLetters) 
 
 function optionsFor({ deps, paths }: EngineContext): UpdaterOptions & { pollMs?: number | undefined } {
   const { updates } = deps.makerServices ?? {};
-  const canAnnounce = !deps.isTestDriven || updates?.isCustomFeed === true;
-  if (!updates) return { feed: null, canAnnounce };
+  const canActAutomatically = !deps.isTestDriven || updates?.isCustomFeed === true;
+  if (!updates) return { feed: null, canActAutomatically };
   const { feedUrl, keyFile, pollMs, remindMs, installLog } = updates;
   try {
     const key = keyFile ? readFileSync(keyFile, "utf8") : MAKERS_KEY;
     const feed = new UpdateFeed(feedUrl, key, join(paths.userData, "updates"));
-    return { feed, canAnnounce, pollMs, remindMs, installLog };
+    return { feed, canActAutomatically, pollMs, remindMs, installLog };
   } catch (error) {
-    return { feed: null, failure: errorText(error), canAnnounce };
+    return { feed: null, failure: errorText(error), canActAutomatically };
   }
 }

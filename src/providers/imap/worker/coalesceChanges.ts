@@ -7,7 +7,7 @@ import { isMailChange, type MailChange } from "./mailChanges";
 const MESSAGES_MAX = 1000;
 
 /**
- * Merges into a row the rows directly after it that make the same change in the same folder. A change that
+ * Merges the rows directly after this one into it, if they make the same change in the same folder. A change that
  * must wait for an earlier one stays where it is.
  */
 export function coalesceChanges(
@@ -45,7 +45,10 @@ export function coalesceChanges(
   return { ...item, payload: all };
 }
 
-/** A message without a UID needs a search, which may fail its row and should not fail other changes too. */
+/**
+ * A message without a UID must be searched for. If that fails, its row fails, and other changes should not fail with
+ * it.
+ */
 const hasAllUids = ({ remoteIds }: MailChange) => toUids(remoteIds).length === remoteIds.length;
 
 /** The change itself, without the mail that it applies to. */

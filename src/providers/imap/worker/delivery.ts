@@ -119,7 +119,9 @@ export class Delivery {
   }
 }
 
-/** Removes a part that is done with its draft, if it has one: a draft that outlived its row could be sent again. */
+/**
+ * Removes a finished part, together with its draft if it has one: a draft that outlived its row could be sent again.
+ */
 export async function removePartAndDraft(
   { db }: WorkerContext,
   draftCopies: DraftCopies,

@@ -59,7 +59,7 @@ export async function removeGoneMail(
   if (removed.length === 0) return;
   const { db, events, accountId } = context;
   const stored = removed.map((uid) => db.findIdByRemoteId(folder.id, uid)).filter((id) => id !== null);
-  // Queued moves may have taken mail out of the folder that later moves bring back. Such mail only loses
+  // A queued move may be about to bring back mail that an earlier move took out of this folder. Such mail only loses
   // its UID.
   const { idsBeingMoved } = new PendingChanges(db, folder);
   const returning = stored.filter((id) => idsBeingMoved.has(id));

@@ -23,13 +23,13 @@ interface ModelFieldProps {
 export function ModelField({ info, byok, models, onModelsFetched }: ModelFieldProps) {
   const t = useT();
   const id = useId();
-  const [asking, setAsking] = useState(false);
+  const [isFetching, setIsFetching] = useState(false);
   const { name, setName, save } = useSavedName(info.id, byok.model);
   const known = [...new Set([...(models ?? info.models), ...(byok.model ? [byok.model] : [])])];
-  const ask = async () => {
-    setAsking(true);
+  const fetchModels = async () => {
+    setIsFetching(true);
     await mail.ai.listModels(info.id, byok.baseUrl).then(onModelsFetched, showAiFailure);
-    setAsking(false);
+    setIsFetching(false);
   };
   return (
     <SettingRow
@@ -55,8 +55,8 @@ export function ModelField({ info, byok, models, onModelsFetched }: ModelFieldPr
             ))}
           </datalist>
         </div>
-        <Button disabled={asking} onClick={() => void ask()}>
-          {asking && <Spinner />}
+        <Button disabled={isFetching} onClick={() => void fetchModels()}>
+          {isFetching && <Spinner />}
           {t("ai.fetchModels")}
         </Button>
       </div>

@@ -125,7 +125,7 @@ function Row({ kind, shownText, copiedText = shownText, children }: RowProps) {
   return (
     <li className="flex min-h-7 flex-wrap items-center gap-x-2">
       <span className="w-20 shrink-0 text-xs text-muted">{kind}</span>
-      {/* Next to a narrow text, the buttons would leave no room for the time and place. */}
+      {/* If the text would get too narrow, the buttons move to the next line. */}
       <span dir="auto" className="selectable min-w-0 flex-[1_1_9rem] text-left wrap-anywhere">
         {shownText}
       </span>

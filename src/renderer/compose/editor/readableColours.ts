@@ -2,9 +2,9 @@ import { BLACK, contrast, parseColor, WHITE } from "../../mailHtml/colours";
 import { SENT_HEADER_CELL_STYLE, SENT_QUOTE_STYLE } from "../emailHtml";
 
 /**
- * The editor keeps the colours of text but not those of cells and blocks, which can leave quoted or pasted text
- * white on white. Such text is judged once, when it comes in. In a letter that comes back because sending was
- * undone, the colours were either kept then or chosen by the writer since.
+ * The editor keeps the colours of text but not those of cells and blocks, which can leave quoted or pasted text white
+ * on white. Such text is judged once, when it comes in. In a letter that is reopened because sending was undone, the
+ * colours were either kept then or chosen by the writer since.
  */
 
 /** Marks the coloured elements of pasted HTML. */
@@ -12,7 +12,7 @@ export const PASTED_MARKER = "data-nuvelo-pasted";
 
 const KEPT_BACKGROUND = `span, font, th[style$="${SENT_HEADER_CELL_STYLE}"]`;
 const LOST_BACKGROUND = `[bgcolor], [background], [style*="background" i]:not(${KEPT_BACKGROUND})`;
-/** A quote that isn't part of a letter of our own that comes back. */
+/** A quote from outside, not one from our own letter that is being reopened. */
 export const INCOMING_QUOTE = `blockquote:not([style="${SENT_QUOTE_STYLE}"])`;
 const INCOMING = `${INCOMING_QUOTE}, [${PASTED_MARKER}]`;
 

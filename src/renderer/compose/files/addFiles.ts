@@ -4,9 +4,9 @@ import { explainError } from "../../store/explainError";
 import { useStore } from "../../store/store";
 import { showFailure } from "../../toasts/showFailure";
 import type { OpenDraft } from "../OpenDraft";
-import { filesToAttachments } from "./attachFiles";
 import { dataUrlToBlob } from "./dataUrl";
 import { isFolder } from "./draggedFiles";
+import { filesToAttachments } from "./filesToAttachments";
 import { inlineImage, isInlineImage } from "./inlineImage";
 
 const toast = (text: string) => useStore.getState().showToast(text);

@@ -47,11 +47,11 @@ export class PictureView implements NodeView {
 
   /** Shows the alt text of a picture that is blocked or fails to load, as the reader does. */
   private toggleAltText(isMissing: boolean): void {
-    const words = isMissing ? (this.node.attrs.alt ?? "").trim() : "";
+    const altText = isMissing ? (this.node.attrs.alt ?? "").trim() : "";
     this.dom.classList.toggle("is-blocked", isMissing);
     if (isMissing) this.image.src = PLACEHOLDER_PICTURE;
-    if (words) this.dom.dataset.words = words;
-    else delete this.dom.dataset.words;
+    if (altText) this.dom.dataset.altText = altText;
+    else delete this.dom.dataset.altText;
   }
 
   private draw(): void {

@@ -13,7 +13,7 @@ export function useSchedule(openDraft: OpenDraft) {
     const { sendAt } = openDraft.current;
     return sendAt ? toInputValue(new Date(sendAt)) : "";
   });
-  const reschedule = (value: string) => {
+  const editTime = (value: string) => {
     setSchedule(value);
     if (!value && openDraft.current.sendAt) openDraft.patch({ sendAt: null });
   };
@@ -34,5 +34,5 @@ export function useSchedule(openDraft: OpenDraft) {
     const { sendAt } = openDraft.current;
     return !sendAt || canSendAt(schedule) || schedule === toInputValue(new Date(sendAt));
   };
-  return { schedule, reschedule, keepTime, canClose };
+  return { schedule, reschedule: editTime, keepTime, canClose };
 }

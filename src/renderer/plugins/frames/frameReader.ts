@@ -34,8 +34,8 @@ function read(data: unknown): void {
 }
 
 /**
- * Reduces a value to the plain data that the core will receive. Maps, ports and empty slots would cost the
- * window more than their weight suggests.
+ * Reduces a value to the plain data that the core will receive. Maps, ports and empty slots would cost the window
+ * more than their estimated size suggests.
  */
 function toPlainData(value: unknown): unknown {
   if (typeof value !== "object" || value === null) return value ?? null;

@@ -47,7 +47,7 @@ export class IndexBuild {
     this.result = this.run();
   }
 
-  /** Ends the build early. The batch that was sent already is still stored. */
+  /** Ends the build early. A batch that has already been sent is still stored. */
   stop(): void {
     this.isStopped = true;
   }
@@ -103,7 +103,7 @@ export class IndexBuild {
     const mail = [];
     for (const id of ids) {
       if (this.isStopped) break;
-      const read = await this.bodies.textOf(id, isEmbeddedLocally);
+      const read = await this.bodies.load(id, isEmbeddedLocally);
       if (read) mail.push(read);
     }
     return mail;

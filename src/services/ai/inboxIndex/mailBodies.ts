@@ -20,7 +20,7 @@ export class MailBodies {
   }
 
   /** Null if the message is gone or its body is unavailable. Encrypted text stays on this computer. */
-  async textOf(
+  async load(
     id: string,
     isEmbeddedLocally: boolean,
   ): Promise<{ message: MessageSummary; text: string } | null> {

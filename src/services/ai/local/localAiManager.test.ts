@@ -12,7 +12,7 @@ import { type WebAnswer, WebService } from "../../../../test/fixtures/webService
 import type { Handlers } from "../../../bridge/contract";
 import { AI_TASKS } from "../../../common/records/ai";
 import type { AiLocalSettings } from "../../../common/records/settings";
-import { forkWorker } from "../../../desktop/worker";
+import { forkWorker } from "../../../desktop/forkWorker";
 import { aiFeature } from "../ai";
 import type { LlmWorkerRequest } from "./engineProtocol";
 import { LocalAiManager } from "./localAiManager";

@@ -8,7 +8,7 @@ import { buildThread } from "../../../../test/fixtures/builtThread";
 import { eventually } from "../../../../test/fixtures/eventually";
 import { writeChatModel, writeSearchModel } from "../../../../test/fixtures/tinyModel";
 import type { WorkerProcess } from "../../../desktop/desktop";
-import { forkWorker } from "../../../desktop/worker";
+import { forkWorker } from "../../../desktop/forkWorker";
 import { TooLongError } from "../aiError";
 import type { LlmWorkerReply, LlmWorkerRequest } from "./engineProtocol";
 import { LocalEngine } from "./localEngine";

@@ -14,7 +14,7 @@ export interface AiPrompt {
   /** The answer is usable even if it was cut off. */
   mayBeCutOff: boolean;
   /** The text to retell didn't fit, so the answer covers only its beginning. */
-  isPartial: boolean;
+  isInputTruncated: boolean;
 }
 
 /** A feature's prompt, before it is known how much of the mail fits into it. */
@@ -235,7 +235,7 @@ export function buildPrompt(
       maxTokens: 1024,
       tier: "standard",
       mayBeCutOff: true,
-      isPartial: false,
+      isInputTruncated: false,
     };
   }
   const outlineOf = OUTLINES[feature] as ((input: unknown, isWhole?: boolean) => Outline) | undefined;
@@ -253,7 +253,7 @@ export function buildPrompt(
     maxTokens: outline.isRetold && !contextTokens ? Math.max(maxTokens, 2 * estimateTokens(mail)) : maxTokens,
     tier: outline.tier ?? "standard",
     mayBeCutOff: outline.mayBeCutOff ?? false,
-    isPartial: outline.isRetold === true && mail !== outline.mail(Number.POSITIVE_INFINITY),
+    isInputTruncated: outline.isRetold === true && mail !== outline.mail(Number.POSITIVE_INFINITY),
   };
 }
 

@@ -63,13 +63,13 @@ export class NuveloGateway {
 
   async completeFeature({ feature, input, tier, mustNotShorten }: AiCall): Promise<AiCompletion> {
     const trimmed = trimForCloud(input);
-    const isPartial = trimmed !== input;
-    if (mustNotShorten && isPartial) throw inputTooLargeError();
+    const isInputTruncated = trimmed !== input;
+    if (mustNotShorten && isInputTruncated) throw inputTooLargeError();
     const response = await this.post("/v1/complete", { feature, input: trimmed, tier });
     const answer = Answer.safeParse(tryParseJson(await readText(response).catch(() => "")));
     if (!answer.success) throw gatewayUnavailableError(response.status);
     const { text, model = this.model, usage = { inputTokens: 0, outputTokens: 0 } } = answer.data;
-    return { text, model, usage, isPartial };
+    return { text, model, usage, isInputTruncated };
   }
 
   /**

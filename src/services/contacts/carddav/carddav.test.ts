@@ -9,8 +9,8 @@ const dns = vi.hoisted(() => ({ resolveSrv: vi.fn(), resolveTxt: vi.fn() }));
 vi.mock("node:dns/promises", () => dns);
 afterEach(() => vi.resetAllMocks());
 
-const connection = (answer: typeof fetch, trusts = (_host: string) => true) =>
-  new DavConnection({ username: "a", password: "b", fetch: answer, trusts });
+const connection = (answer: typeof fetch, isTrustedHost = (_host: string) => true) =>
+  new DavConnection({ username: "a", password: "b", fetch: answer, isTrustedHost });
 
 describe("finding address books", () => {
   const srv = (name: string, priority: number, weight: number, port = 443) => ({
@@ -72,11 +72,11 @@ describe("finding address books", () => {
   ])("the hosts that get the password, with mail at %s and the address %s", async (imap, given, wanted) => {
     dns.resolveSrv.mockResolvedValue([srv("srv.firm.example", 0, 0)]);
     dns.resolveTxt.mockResolvedValue([]);
-    const { trusts } = await findCardDavEndpoints("a@firm.example", imap, given);
+    const { isTrustedHost } = await findCardDavEndpoints("a@firm.example", imap, given);
     const hosts = ["", "www.", "imap.", "dav.", "srv."].map((name) => `${name}firm.example`);
-    expect([...hosts, "books.host.example", "p01-contacts.icloud.com", "127.0.0.1"].filter(trusts)).toEqual(
-      wanted,
-    );
+    expect(
+      [...hosts, "books.host.example", "p01-contacts.icloud.com", "127.0.0.1"].filter(isTrustedHost),
+    ).toEqual(wanted);
   });
 });
 

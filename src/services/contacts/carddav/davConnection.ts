@@ -21,7 +21,7 @@ export interface DavOptions {
   username: string;
   password: string;
   /** Whether a host may get the password. */
-  trusts(hostname: string): boolean;
+  isTrustedHost(hostname: string): boolean;
   /** Aborts any request in progress. */
   signal?: AbortSignal;
   fetch?: typeof fetch;
@@ -63,7 +63,8 @@ export class DavConnection {
     for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
       const response = await this.send(method, address, body, depth);
       if (!REDIRECTS.includes(response.status)) {
-        if (!this.options.trusts(address.hostname)) throw await this.untrustedFailure(address, response);
+        if (!this.options.isTrustedHost(address.hostname))
+          throw await this.untrustedFailure(address, response);
         if (BUSY.includes(response.status)) throw new ContactsApiError("CardDAV", response.status);
         return {
           status: response.status,
@@ -107,7 +108,7 @@ export class DavConnection {
     const { fetch: fetchUrl = fetch, timeoutMs = 30_000, signal } = this.options;
     const { hostname, href } = address;
     if (!isSecureUrl(address)) throw new Error("CardDAV needs an HTTPS server");
-    const isTrusted = this.options.trusts(hostname);
+    const isTrusted = this.options.isTrustedHost(hostname);
     // A remote server must not redirect us to other programs on this computer.
     if (isLoopbackHost(hostname) && !isTrusted) throw new Error("CardDAV leads into this computer");
 

@@ -39,7 +39,7 @@ export function carddavUnsupported(email: string, imapHost = ""): "google" | "mi
 export interface CardDavEndpoints {
   /** The likeliest first. */
   candidates: string[];
-  trusts(hostname: string): boolean;
+  isTrustedHost(hostname: string): boolean;
 }
 
 /**
@@ -66,7 +66,7 @@ export async function findCardDavEndpoints(
   const trustedDomains = [...entered.map(hostOf), ...trustedHosts.filter(isProvider)].map(registrableDomain);
   return {
     candidates: [...new Set([...trusted, ...guesses])],
-    trusts: (hostname) =>
+    isTrustedHost: (hostname) =>
       trustedHosts.includes(hostname) || trustedDomains.includes(registrableDomain(hostname)),
   };
 }

@@ -1,4 +1,4 @@
-import { indexOutsideQuotes } from "../../../core/indexOutsideQuotes";
+import { indexOfUnquoted } from "../../../core/indexOfUnquoted";
 import { runInTurns } from "../../../core/turns";
 
 /** An element, identified only by its local name in lower case. */
@@ -56,7 +56,7 @@ function readMarkup(source: string, at: number, openNodes: OpenNodes): number {
   }
   if (source[at + 1] === "?" || source[at + 1] === "!") return skipTo(">", at).next;
 
-  const close = indexOutsideQuotes(source, ">", at + 1, "\"'");
+  const close = indexOfUnquoted(source, ">", at + 1, "\"'");
   const end = close < 0 ? source.length : close;
   const tag = source.slice(at + 1, end);
   if (tag.startsWith("/")) openNodes.close(localName(tag.slice(1).trim()));

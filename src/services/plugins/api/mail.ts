@@ -31,7 +31,7 @@ type MessageListQuery = z.output<typeof messageQuery>;
 export function mailMethods(
   context: EngineContext,
   desktopActions: Pick<DesktopActions, "openLink">,
-  /** For tests, which have their mailing lists on this computer. */
+  /** For tests, whose unsubscribe servers run on this computer. */
   allowLoopback: boolean,
 ): HostMethods {
   const { store } = context;
@@ -110,7 +110,7 @@ export function mailMethods(
 
 function listMessages(store: MailDb, query: MessageListQuery, canReadContent: boolean): PluginMessageMeta[] {
   const { limit, accountId, threadId } = query;
-  // Each hit would reveal a word of the decrypted text.
+  // Without permission to read content, a search hit would reveal that the decrypted text contains the word.
   const mayFind = ({ id }: MessageSummary) =>
     canReadContent || !query.query?.trim() || !store.hasArrivedEncrypted(id);
   const rows = threadId

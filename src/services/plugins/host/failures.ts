@@ -62,7 +62,7 @@ export class PluginFailures {
   }
 
   /** Switches the plug-in off. One that protects letters stays on, but its requests are refused until a restart. */
-  recordPageHang(plugin: PluginRecord): void {
+  stopAfterPageHang(plugin: PluginRecord): void {
     const text = "made the window stop responding";
     this.statistics.record(plugin, "error", text);
     this.installed.setLastError(plugin.id, text);

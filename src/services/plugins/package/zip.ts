@@ -23,7 +23,7 @@ const DEFLATED = 8;
 /** The placeholder for a number that only the newer ZIP64 format can hold. */
 const TOO_LARGE = 0xffffffff;
 
-/** In bytes. File systems allow no longer names, and the path is appended to that of the plug-ins' folder. */
+/** In bytes. File systems don't allow longer names, and the path is appended to that of the plug-ins' folder. */
 const NAME_MAX = 255;
 const PATH_MAX = 1024;
 

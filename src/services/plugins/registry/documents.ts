@@ -36,7 +36,9 @@ const killSwitch = z.object({
 });
 export type KillSwitchDocument = z.output<typeof killSwitch>;
 
-/** Fetches the registry's documents. One that isn't signed and complete gives an error with a short code. */
+/**
+ * Fetches the registry's documents. Throws an error with a short code if a document isn't signed or is incomplete.
+ */
 export class RegistryDocuments {
   constructor(
     readonly registryUrl: string,

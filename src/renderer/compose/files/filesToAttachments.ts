@@ -2,7 +2,7 @@ import { mimeTypeOfFile } from "../../../common/fileTypes";
 import { MB } from "../../../common/messageSize";
 import type { DraftAttachment } from "../../../common/records/drafts";
 
-/** A file from the clipboard or another program has to be read and stored; larger ones are refused. */
+/** A file without a path, such as a pasted picture, has to be read and stored. Larger ones are refused. */
 const PATHLESS_BYTES_MAX = 64 * MB;
 
 const mimeOf = ({ name, type }: File) => type || mimeTypeOfFile(name);

@@ -1,5 +1,7 @@
-/** The index of a character's first occurrence outside quotation marks, or -1. One pass for any input. */
-export function indexOutsideQuotes(text: string, wanted: string, from: number, quotes: string): number {
+/**
+ * The index of a character's first occurrence outside quotation marks, or -1. Takes linear time, whatever the input.
+ */
+export function indexOfUnquoted(text: string, wanted: string, from: number, quotes: string): number {
   let open = "";
   for (let at = from; at < text.length; at++) {
     const character = text[at]!;

@@ -7,6 +7,7 @@ import { MailDb } from "../src/core/mailDb";
 import { ImapSmtpProvider } from "../src/providers/imap/imapSmtpProvider";
 import { AccountSyncWorker } from "../src/providers/imap/worker/accountSyncWorker";
 import { CHECKPOINT_THREAD } from "../test/fixtures/checkpointThread";
+import { eventually } from "../test/fixtures/eventually";
 import { anAccount } from "../test/fixtures/records";
 import { fillMaildir } from "../test/servers/fillMaildir";
 import { MailServers, type MailUser, startMailServers } from "../test/servers/mailServers";
@@ -130,6 +131,8 @@ export async function work({ info, user, roundTripMs }: Job): Promise<void> {
   clearInterval(watch);
   // The next pass follows within a minute and records its time.
   await worker.syncNow();
+  // The newest bodies are downloaded beside the passes, and would count as part of the next one.
+  await eventually(() => db.listMessages({ role: "inbox", limit: 25 }).every(({ bodyCached }) => bodyCached));
 
   const before = { bytes: relay.bytes, requests: relay.requests, at: performance.now() };
   for (let pass = 0; pass < PASSES; pass++) await worker.syncNow();

@@ -10,6 +10,7 @@ import { HINT_FIELDS } from "../src/providers/imap/envelopes";
 import { ImapSmtpProvider } from "../src/providers/imap/imapSmtpProvider";
 import { AccountSyncWorker } from "../src/providers/imap/worker/accountSyncWorker";
 import { CHECKPOINT_THREAD } from "../test/fixtures/checkpointThread";
+import { eventually } from "../test/fixtures/eventually";
 import { anAccount } from "../test/fixtures/records";
 import { fillMaildir } from "../test/servers/fillMaildir";
 import { type MailServers, type MailUser, startMailServers } from "../test/servers/mailServers";
@@ -77,6 +78,8 @@ async function ourSync({ host, ports }: MailServers, user: MailUser, folder: str
   if (stored !== messages) throw new Error(`Only ${stored} of ${messages} messages were stored`);
   if (db.search("harbour", { limit: 5 }).length !== 5) throw new Error("The mail can't be found");
 
+  // The newest bodies are downloaded beside the passes, and would count as part of the next one.
+  await eventually(() => db.listMessages({ role: "inbox", limit: 25 }).every(({ bodyCached }) => bodyCached));
   const again = performance.now();
   await worker.syncNow();
   const noChangeMs = performance.now() - again;

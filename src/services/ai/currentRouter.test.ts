@@ -124,8 +124,8 @@ describe("the maker's gateway", () => {
     const routes = new CurrentRouter(program.context, null, () => {});
     const translate = (text: string) =>
       routes.ask({ feature: "translate", input: { text, target: "English" } });
-    expect(await translate("สวัสดี")).toMatchObject({ isPartial: false });
-    expect(await translate("สวัสดี".repeat(2000))).toMatchObject({ isPartial: true });
+    expect(await translate("สวัสดี")).toMatchObject({ isInputTruncated: false });
+    expect(await translate("สวัสดี".repeat(2000))).toMatchObject({ isInputTruncated: true });
   });
 
   test("receives nothing while AI is off", async () => {

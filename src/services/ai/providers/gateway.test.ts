@@ -23,7 +23,7 @@ const refusal = (code: string, more = {}) => ({
 test("gets the feature and its input, and writes the prompt itself", async () => {
   const usage = { inputTokens: 5, outputTokens: 2 };
   answers = [{ body: { text: "สวัสดี", model: "m", usage } }];
-  expect(await ask()).toEqual({ text: "สวัสดี", model: "m", usage, isPartial: false });
+  expect(await ask()).toEqual({ text: "สวัสดี", model: "m", usage, isInputTruncated: false });
   expect(service.calls[0]).toMatchObject({
     method: "POST",
     path: "/v1/complete",

@@ -39,6 +39,7 @@ interface Requests {
   folders: FoldersRequests;
   messages: MessagesRequests;
   compose: ComposeRequests;
+  /** The context menu of text fields, with spelling corrections. */
   editing: EditingRequests;
   attachments: AttachmentsRequests;
   calendar: CalendarRequests;
@@ -54,6 +55,7 @@ interface Requests {
   labels: LabelsRequests;
   bulk: BulkRequests;
   blocking: BlockingRequests;
+  /** Automatic deletion of old mail in Trash and Spam. */
   cleanup: CleanupRequests;
   risk: RiskRequests;
   sorting: SortingRequests;
@@ -63,7 +65,9 @@ interface Requests {
   ai: AiRequests;
   plugins: PluginsRequests;
   appearance: AppearanceRequests;
+  /** Feature requests, and votes for them. */
   feedback: FeedbackRequests;
+  /** Problem reports to the maker. */
   reports: ReportsRequests;
   recovery: RecoveryRequests;
 }

@@ -8,6 +8,7 @@ export const accountError = (code: AccountErrorCode, text: string): CodedError =
 /** Errors that the legacy product stored are tagged "zm47". */
 const TAG_RE = /\[(?:nuvelo|zm47):([a-z-]+)\]/;
 
+/** `allText` is `text` together with the server's reply. */
 type Test = (error: ErrorFields, text: string, allText: string) => boolean;
 
 /** Order matters: the first test that matches decides. */

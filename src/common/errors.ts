@@ -41,7 +41,7 @@ export function isUnreachableError(error: unknown): boolean {
   return name === "TimeoutError" || (name === "TypeError" && cause instanceof Error);
 }
 
-/** All of an error's text, for matching keywords. */
+/** The error's message together with the server's reply, for matching keywords. */
 export function allErrorText(error: unknown): string {
   const { response, responseText } = errorFields(error);
   return `${errorText(error)} ${responseText} ${response}`;

@@ -20,6 +20,7 @@ export function linesToHtml(text: string): string {
 function linkUrls(text: string): string {
   const pieces = splitAtUrls(text).map(({ text, isUrl }) => {
     const shown = escapeMarkup(text);
+    // Safe within the attribute too, since no web address found here contains a double quote.
     return isUrl ? `<a href="${shown}">${shown}</a>` : shown;
   });
   return pieces.join("");

@@ -47,6 +47,7 @@ export class MailDb extends MailStore {
   beginAccountRemoval = this.bind(accounts.beginAccountRemoval);
   listRemovedAccounts = this.bind(accounts.listRemovedAccounts);
   deleteAccount = this.bind(accounts.deleteAccount);
+  /** Records when the account was last synced, and the error if that failed. */
   setAccountSync = this.bind(accounts.setAccountSync);
 
   listFolders = this.bind(folders.listFolders);
@@ -92,6 +93,7 @@ export class MailDb extends MailStore {
   hasArrivedEncrypted = this.bind(bodies.hasArrivedEncrypted);
   setBody = this.bind(bodies.setBody);
   backfillSnippets = this.bind(snippets.backfillSnippets);
+  /** Removes quoted text from older preview lines, one chunk per call. */
   refreshQuoteFreeSnippets = this.bind(snippets.refreshQuoteFreeSnippets);
 
   getAttachment = this.bind(attachments.getAttachment);

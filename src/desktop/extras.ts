@@ -9,6 +9,9 @@ const NO_EXTRAS: SystemExtras = {
   userCheck: null,
 };
 
-/** Only Windows has extras. The program's window doesn't run there yet, but the extras do. */
+/**
+ * Only Windows has extras. The program's window doesn't run there yet, but the extras do. `helloScript` is the path of
+ * the script that lets Windows Hello verify the user.
+ */
 export const systemExtras = (helloScript?: string): SystemExtras =>
   process.platform === "win32" ? windowsExtras(helloScript) : NO_EXTRAS;

@@ -9,7 +9,8 @@ let inFlightBytes = 0;
 
 /**
  * Loads a picture from the web, for mail where the user allowed it. The sender's server only learns that it was
- * loaded: it gets no cookies, no referrer and nothing about the program.
+ * loaded: it gets no cookies, no referrer and nothing about the program. `fetchRemote` refuses addresses in the local
+ * network.
  */
 export async function fetchPicture(
   { url, resourceType, method }: PageRequest,

@@ -94,6 +94,7 @@ export interface MakerServices {
 export interface TestOverrides {
   fallbackPollMs?: number;
   pushHeartbeatMs?: number;
+  /** How long a copied sign-in code stays on the clipboard. */
   codeClearMs?: number;
   /** A file that every notification is written to. */
   notifyLog?: string;
@@ -145,7 +146,7 @@ export interface EngineService {
   /** Mail moved to another tab when its body arrived. */
   onTabsReassigned?(accountId: string, changes: CategoryChange[]): void;
   onReadStatusChanged?(tracked: TrackedMessage, recipient: TrackedRecipient): void;
-  /** The server has accepted a message, or one recipient's part of it. */
+  /** The server has accepted a message, for all its recipients or for one of them. */
   onSent?(accountId: string, part: SentPart): void;
   /** The server has refused a message as a whole. */
   onSendRejected?(accountId: string, rejection: SendRejection): void;
@@ -262,6 +263,7 @@ export class EngineContext {
     }
   }
 
+  /** Recounts a folder whose mail has changed here, and tells the window. */
   refreshFolder(accountId: string, folderId: string): void {
     if (this.deferredFolders) {
       this.deferredFolders.set(folderId, accountId);

@@ -70,9 +70,11 @@ export function createFeatures(
     riskFeature(context),
     securityFeature(context, updates),
     updates,
+    // Problem reports that the user sends.
     reportsFeature(context, updates),
     feedbackFeature(context),
     introductionFeature(context),
+    // What the window asks of the program around it, such as opening a link in the user's browser.
     shellFeature(context, { hasPlugins: plugins.host !== null }),
     // Spelling and the editing commands of text fields.
     editingFeature(context),

@@ -74,6 +74,7 @@ export class Program {
     this.isDatabaseReset = isDatabaseReset;
     const { emit } = this.broadcast;
 
+    // Only tests set a salt: it changes the key that new attachments are encrypted with.
     const writeSalt = env.attachmentSalt ?? undefined;
     this.vault = new AttachmentVault(key, join(env.userData, "tmp", "attachments"), remapPath, { writeSalt });
     this.lock = new AppLock(
@@ -147,6 +148,7 @@ export class Program {
       oauthClients: env.oauthClients,
       testOverrides: env.testOverrides,
       automated: env.automated,
+      // Unlike `automated`, this is also true for tests that show the window.
       isTestDriven: env.isTestDriven,
       log,
       makerServices: env.makerServices,

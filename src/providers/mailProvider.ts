@@ -138,6 +138,7 @@ export interface MailProvider {
   searchServer(query: string, folder: Folder | null, limit: number): Promise<MessageEnvelope[]>;
   /** Returns a function that stops watching. */
   watch(folder: Folder, onChange: () => void, options?: WatchOptions): Promise<() => void>;
+  /** Drops the connection; the next call opens another. `onlyIfQuiet` spares one that is still receiving answers. */
   resetConnection(options?: { onlyIfQuiet?: boolean }): void;
   capabilityFlags(): CapabilityFlags | null;
   createFolder(name: string): Promise<void>;

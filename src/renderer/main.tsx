@@ -18,6 +18,7 @@ repeatDrawingNoteOnInput();
 ignoreStrayClicks();
 ignoreStrayDrops();
 startClock();
+// While the page closes, edits are sent at once: the answers that they would wait for no longer arrive.
 addEventListener("beforeunload", bypassEditQueue);
 // The core answers while React starts.
 void useStore.getState().boot();

@@ -24,6 +24,7 @@ import type { MessageSummary } from "../../common/records/messages";
 import type { AiKeySettings } from "../../common/records/settings";
 
 export interface AiRequests {
+  /** Whether AI can answer now, which keys are stored, and the state of the inbox index. */
   status(): AiStatusView;
   catalog(): ProviderCatalogEntry[];
   setKey(provider: AiKeySettings["provider"], key: string): void;
@@ -54,6 +55,7 @@ export interface AiRequests {
   styleBuild(accountId: string): StyleProfile;
   styleGet(accountId: string): StyleProfile | null;
   styleClear(accountId: string): void;
+  /** For the AI page: where AI runs, the local models and their downloads, and the latest call. */
   runtime(): AiRuntimeView;
   modelDownload(id: string): void;
   /** Downloads the small chat model and the search model; "full" adds the larger chat model. */

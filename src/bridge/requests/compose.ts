@@ -14,6 +14,7 @@ export interface ComposeRequests {
   /** `last` is the draft as its compose window last showed it. Returns true if `messages.undo` can restore it. */
   deleteDraft(id: string, last?: Draft): boolean;
   openDraft(messageId: string): Draft;
+  /** Discards the draft behind a row of the list. Returns true if `messages.undo` can restore it. */
   discardMessage(messageId: string): boolean;
   /** The drafts in compose windows: a scheduled one waits until its window is closed. */
   setOpenDrafts(draftIds: string[]): void;

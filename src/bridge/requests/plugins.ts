@@ -50,6 +50,7 @@ export interface PluginsRequests {
   checkKillSwitch(): KillSwitchStatus;
   catalog(): CatalogueState;
   refreshCatalog(): CatalogueState;
+  /** Runs a plug-in's scheduled task now, even if it isn't due. Returns whether it succeeded. */
   runSchedule(pluginId: string, scheduleId: string): boolean;
   /** Returns base64. Only works for files attached to an open or stored draft. */
   readComposeFile(path: string, range?: { offset: number; length: number }): string;

@@ -6,6 +6,7 @@ import type {
 } from "../../common/records/reports";
 
 export interface ReportsRequests {
+  /** The diagnostics that a report can include. `context` says where the report was opened. */
   preview(context: string): { token: string; text: string };
   capture(): WindowScreenshot | null;
   discard(tokens: string[]): void;

@@ -2,6 +2,7 @@ import type { MessageSummary } from "../../common/records/messages";
 
 export interface ShellRequests {
   openExternal(url: string): void;
+  /** This sender's mail then loads its pictures and shows no warnings, unless it fails the sender check. */
   trustSender(accountId: string, email: string): void;
   appVersion(): string;
   /** The features that are available on this machine. */
@@ -9,6 +10,7 @@ export interface ShellRequests {
   /** Whether Windows has muted all notifications, or only this program's. */
   windowsNotifications(): { appOff: boolean; allOff: boolean };
   openNotificationSettings(): void;
+  /** Copies a sign-in code from a mail. It is later cleared from the clipboard, unless the user has turned that off. */
   copyCode(code: string): void;
 }
 

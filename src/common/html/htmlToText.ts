@@ -10,6 +10,7 @@ export function htmlToText(html: string): string {
   text = text.replace(/<br\s*\/?>|<\/(?:p|div|tr|li|h[1-6])>/gi, "\n");
   text = replaceSpans(text, INLINE_TAG, />/g, "");
   text = replaceSpans(text, /<(?=[^>])/g, />/g, " ");
+  // `decodeQuoteEntities` decodes any character reference; the pattern picks the few that are wanted here.
   return text
     .replace(/&(?:nbsp|amp|lt|gt|quot|#39);/g, decodeQuoteEntities)
     .replace(/[ \t]+/g, " ")

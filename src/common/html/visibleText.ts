@@ -48,7 +48,10 @@ export function hasVisible(doc: HtmlDoc, a: number, b: number): boolean {
 
 const emptyLine = (): HtmlLine => ({ text: "", start: -1, end: -1, tok: -1 });
 
-/** Adds the text of a token up to `b`. Blanks don't count for where the line begins and ends. */
+/**
+ * Adds the text of a token up to `b`, with its HTML entities decoded. Blanks don't count for where the line begins and
+ * ends.
+ */
 function addText(line: HtmlLine, doc: HtmlDoc, index: number, b: number): number {
   const { start, end, visible } = doc.toks[index]!;
   const text = decodeQuoteEntities(doc.src.slice(start, Math.min(end, b))).replace(/[\r\n]+/g, " ");

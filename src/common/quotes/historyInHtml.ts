@@ -42,6 +42,7 @@ class HtmlHistory {
       kind: "reply",
       quotedLines: htmlLines(this.doc, cutStart, cut.end, QUOTED_CHARS_MAX).map((line) => line.text),
     };
+    // `reason` says why the history isn't folded.
     if (cut.isForward) history.kind = history.reason = "forward";
     else if (this.isInterleaved(cut)) history.kind = history.reason = "inline";
     return history;

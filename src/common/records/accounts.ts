@@ -71,6 +71,7 @@ export interface Identity {
   name: string;
   signatureHtml: string;
   isDefault: boolean;
+  /** The editor that the signature was made in; "custom" is the text editor. */
   signatureMode?: "designer" | "html" | "custom";
   signatureText?: string;
   /** What the user wrote in the text editor, without the logo; `signatureHtml` is made from both. */

@@ -50,6 +50,7 @@ export type SieveReason =
 /** Whether an account's own mail server applies the block list too. */
 export interface SieveState {
   accountId: string;
+  /** `none`: the server holds none of it; `local`: the user's own filters there keep it from working. */
   state: "none" | "server" | "local" | "error" | "unsupported";
   reason: SieveReason | null;
   patterns: string[];

@@ -21,6 +21,7 @@ export type BulkOp =
   | { kind: "tab"; category: InboxCategory };
 
 export interface BulkCount {
+  /** Identifies the counted mail in the request that acts on it. */
   token: string;
   total: number;
   local: number;

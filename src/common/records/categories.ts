@@ -7,7 +7,10 @@ export function isInboxCategory(value: unknown): value is InboxCategory {
   return (INBOX_CATEGORIES as readonly unknown[]).includes(value);
 }
 
-/** Why a message has its tab. Empty means that it hasn't been sorted yet. */
+/**
+ * Why a message has its tab. `auto` was decided with the mail's headers, `guess` without them. Empty means that it
+ * hasn't been sorted yet.
+ */
 export type CategorySource = "" | "auto" | "guess" | "gmail" | "sender" | "user" | "rule";
 
 /** Header fields by lower-case name. */
@@ -45,6 +48,7 @@ export interface SenderOverride {
 
 /** Progress of the one-time sorting of mail that an account already had. */
 export interface SortingState {
+  /** `waiting`: for the account's first sync. */
   phase: "idle" | "waiting" | "sorting" | "done";
   done: number;
   total: number;

@@ -38,6 +38,7 @@ export interface SendErrorNote {
   at: string;
   sizeBytes: number;
   limitBytes: number | null;
+  /** The mail provider of the sending account, whose limit applies; null if it isn't a known one. */
   provider: string | null;
   domain: string | null;
 }

@@ -8,7 +8,10 @@ export interface Certificate {
   notBefore: string;
   notAfter: string;
   pem: string;
-  /** "unverified": taken from mail whose signer no authority vouches for. */
+  /**
+   * "import": from the file of one of the user's own certificates; "manual": an authority that the user added;
+   * "harvest": from signed mail; "unverified": from mail whose signer no authority vouches for.
+   */
   source: "import" | "harvest" | "unverified" | "manual";
   /** The private key itself lives in the secret store. */
   hasPrivateKey: boolean;

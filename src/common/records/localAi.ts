@@ -28,6 +28,7 @@ export interface LocalModelView {
   license: string;
   licenseUrl: string;
   sourceUrl: string;
+  /** Recommended in general, whatever the hardware of this computer. */
   recommended: boolean;
   small: boolean;
   legacy: boolean;
@@ -99,6 +100,7 @@ export interface CloudStatus {
   provider: string | null;
   model: string | null;
   cheapModel: string | null;
+  /** How many requests a computer may make per day. */
   dailyCap: number | null;
   /** The names of the models that the gateway limits. */
   limited: string[];

@@ -158,6 +158,7 @@ export interface SearchOptions {
   all?: boolean;
 }
 
+/** A search by fields, which a question in plain language is turned into. */
 export interface StructuredQuery {
   terms?: string;
   accountId?: string;

@@ -36,6 +36,7 @@ export interface PluginManifest {
   screenshots?: string[];
   releaseNotes?: string;
   localized?: LocalizedTexts;
+  /** Another way to write `extensionPoints.settingsPage.entry`. */
   settingsPage?: string;
   /** The storage keys that follow the user's account to other computers. */
   syncStorage?: string[];
@@ -58,6 +59,7 @@ export interface ExtensionPoints {
   schedules?: { id: string; title: string; intervalMinutes: number }[];
   commands?: { id: string; title: string; shortcut?: string }[];
   settingsPage?: { entry: string };
+  /** The plug-in may add tools that the AI assistant can call. */
   aiTools?: boolean;
   /** Offered when a letter is too large. */
   sizeDialogAction?: { command: string };
@@ -69,7 +71,10 @@ export interface PluginButton {
   icon?: string;
 }
 
-/** "store" carries the trusted signature; "dev" is served from a developer's folder. */
+/**
+ * "store" carries the trusted signature; "dev" is served from a developer's folder; "unlisted" is any other
+ * package.
+ */
 export type PluginSource = "store" | "dev" | "unlisted";
 
 /** An installed plug-in. */

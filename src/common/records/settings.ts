@@ -32,6 +32,7 @@ export interface LockSettings {
 export interface TelemetrySettings {
   crashReports: boolean;
   usage: boolean;
+  /** Counts of how plug-ins behave in use, sent to their registry. */
   plugins: boolean;
 }
 
@@ -88,7 +89,9 @@ export interface AiFeatureSwitches {
   translate: boolean;
   nlSearch: boolean;
   askInbox: boolean;
+  /** Finds tasks, deadlines and meetings in a message. */
   actions: boolean;
+  /** Lets plug-ins ask for summaries and add AI tools. */
   pluginTools: boolean;
 }
 

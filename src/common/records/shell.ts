@@ -46,6 +46,7 @@ export interface WhatsNewSeen {
 }
 
 export interface WhatsNewStatus {
+  /** True while a test drives the program: "What's new" then doesn't open. */
   suppressed: boolean;
   seen: WhatsNewSeen | null;
   install: "fresh" | "upgrade";

@@ -119,7 +119,7 @@ export interface SendRejection {
 /** A delivery that the server accepted: a message to all its recipients, or to one of them. */
 export interface SentPart {
   messageId: string;
-  /** Set on the last part of a message only. */
+  /** Set on a message's last delivery only. */
   draftId: string | null;
   recipients: string[];
 }

@@ -34,6 +34,7 @@ export interface TrackedRecipient {
 export interface TrackedMessage {
   id: string;
   accountId: string;
+  /** The letter's Message-ID header. */
   messageId: string;
   subject: string;
   sentAt: string;

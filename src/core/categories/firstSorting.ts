@@ -135,6 +135,7 @@ function assignTab(
   headers: HeaderMap | null,
   context: CategoryBatchContext,
 ): string {
+  // `null`: Gmail's own category is only known while a message is being fetched.
   const { category, source } = store.cats.decide(toCategoryFields(row), headers, null, context);
   // The user may have chosen a tab while the headers were loading.
   store

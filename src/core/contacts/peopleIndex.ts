@@ -29,6 +29,7 @@ interface SuggestOptions {
 }
 
 interface ReceivedMarks {
+  /** The user has answered the message. */
   replied?: boolean;
   bulk?: boolean;
 }

@@ -25,6 +25,7 @@ export function matchScore(q: string, tokens: readonly string[], foldedName: str
 }
 
 interface Usage {
+  /** Grows with each letter that the user sends to the person. */
   sentWeight: number;
   replied: boolean;
   lastSentAt: string | null;

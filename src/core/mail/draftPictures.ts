@@ -4,8 +4,9 @@ import { nextTurn } from "../turns";
 import type { MailStore } from "./mailStore";
 
 /**
- * A draft's text refers to its embedded pictures instead of containing them: the text is saved every few
- * seconds, the pictures only once. Photos are large, so they are written and read in pieces, one per turn.
+ * A draft's text refers to its embedded pictures by URL instead of containing them: the text is saved every few
+ * seconds, the pictures only once. The `name` of a picture is that URL. Photos are large, so they are written and
+ * read in pieces, one per turn.
  */
 const CHUNK_CHARS = 256 * 1024;
 

@@ -54,8 +54,8 @@ async function* decodeInSlices(base64: string): AsyncGenerator<Buffer> {
 }
 
 /**
- * Turns the pictures of HTML into parts of the message: those inside it as data URLs, and those that it
- * refers to.
+ * Turns the pictures of HTML into parts of the message: those inside it as data URLs, and those in `pictures`, which
+ * a draft refers to by the window's blob URLs.
  */
 export function embedDataImages(
   html: string,

@@ -18,7 +18,7 @@ interface ParsedAttachment extends Attachment {
   content: Uint8Array;
 }
 
-/** The content of a raw message. Identifiers have no angle brackets. */
+/** The content of a raw message, its preview line and its search text. Identifiers have no angle brackets. */
 export interface ParsedMessage extends BodyTexts {
   messageId: string | null;
   inReplyTo: string | null;

@@ -28,6 +28,7 @@ export function checkLinks(input: RiskInput, sender: Sender, findings: Findings)
     }
     const domain = registrableDomain(host);
     if (SHORTENERS.has(host) || SHORTENERS.has(domain)) shortener ??= domain;
+    // Null unless the link's text is nothing but an address.
     const shownHost = hostInText(link.text);
     if (!shownHost || isRedirector(host)) continue;
     const shownDomain = registrableDomain(shownHost);

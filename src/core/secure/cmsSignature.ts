@@ -22,6 +22,7 @@ export interface SmimeVerification {
 }
 
 export interface SmimeTrust {
+  /** The user's own certificates and added authorities. Well-known authorities are trusted in any case. */
   trustedPems: string[];
   fromEmail: string | null;
   /**

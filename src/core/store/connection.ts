@@ -66,6 +66,7 @@ function migrate(connection: Connection): void {
     })();
   }
   connection.exec(OTHER_TABLES);
+  // Finds mail by its Message-ID or conversation.
   ensureIdentifierIndex(connection);
   ensureMessageCounts(connection);
   if (version <= MIGRATIONS.length) connection.exec(TUNING_INDEXES);

@@ -6,6 +6,7 @@ import type { Display } from "./display";
 export interface PageWindowHost {
   display: Display;
   icon: number[];
+  /** Keeps the window off the user's screen, for automated runs. */
   automated: boolean;
   browser: Pick<BrowserOptions, "program" | "windowClass" | "crashDumps" | "debuggingPort">;
   openUrl: (address: string) => void;

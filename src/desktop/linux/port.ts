@@ -18,6 +18,7 @@ export class DevToolsPort implements PagePort {
     ["nuveloSend", (text) => this.deliver(text)],
   ]);
 
+  /** `isPageOurs` is needed because another server could answer under our page's address. */
   constructor(private readonly isPageOurs: () => boolean) {}
 
   /** Whether our page is in the window now. */

@@ -51,6 +51,7 @@ function addAccount(context: EngineContext, input: AccountInput): Account {
   }
   store.upsertAccount(account);
   emit("accounts:changed", {});
+  // Also stops a worker that still uses the old credentials.
   inBackground(() => startWorker(context, account));
   if (!known) context.notifyServices("onAccountAdded", account);
   return account;

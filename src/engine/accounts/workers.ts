@@ -21,6 +21,7 @@ export async function startWorker(context: EngineContext, account: Account): Pro
   if (running) await running.stop().catch(() => {});
 
   const { fallbackPollMs, pushHeartbeatMs } = deps.testOverrides ?? {};
+  // `providerFor` creates the client for the account's mail servers.
   const worker = new AccountSyncWorker(store, account, providerFor(context, account), eventsOf(context), {
     ...SYNC,
     ...(fallbackPollMs && { fallbackPollMs }),
@@ -47,6 +48,7 @@ function eventsOf(context: EngineContext): SyncWorkerEvents {
         left = (await service.onInboxArrivals?.(accountId, left)) ?? left;
       }
     },
+    // Called after all services have seen the arrivals, with those that are still to be announced.
     onNewMail: (accountId, messages) => context.notifyServices("onNewMail", accountId, messages),
     onDraftCopiesDeleted: (accountId, copies) =>
       context.notifyServices("onDraftCopiesDeleted", accountId, copies),

@@ -83,11 +83,13 @@ export class Blocking implements EngineService {
     const own = ownAddresses(this.context.store.listAccounts());
     const senders = new Map<string, string>();
     for (const { email, name } of requested) {
+      // Without its plus tag, so that a sender's tagged addresses count as one.
       const address = normalizeSender(email);
       if (address && !own.has(address) && !senders.has(address)) senders.set(address, name.trim());
     }
     const addresses = [...senders.keys()];
     const [single] = addresses;
+    // Null for a domain that can't be blocked, such as that of a free mail service.
     const domain = single && addresses.length === 1 ? blockPattern(single, "domain") : null;
     const isOwn = [...own].some((address) => senderDomain(address) === domain);
     return {

@@ -82,6 +82,7 @@ async function assertLatestInvite(
 ): Promise<void> {
   const files = new ReceivedFiles(context);
   for (const id of context.store.listCalendarFileIds(accountId, from?.email ?? "", date)) {
+    // Downloads the file if it isn't stored yet.
     const file = await files.readBytes(id).catch(() => null);
     const invite = parseICalendar(file?.bytes.toString("utf8") ?? "");
     const latestEvent = invite.events.find((found) => eventKey(found) === eventKey(event));

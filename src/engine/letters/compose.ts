@@ -89,6 +89,7 @@ async function discardMessage(context: EngineContext, drafts: Drafts, messageId:
     return false;
   }
   // It was written elsewhere, so it couldn't be restored from here once the server has deleted it.
+  // "fail" applies to accounts without a Trash folder, which were handled above.
   await changeChosenMail(context, "Discard", [messageId], (ids, log) =>
     moveMail(context, store.getMessages(ids), { kind: "trash" }, log, "fail"),
   );

@@ -25,6 +25,7 @@ export class InviteAnswers implements EngineService {
     return latest;
   }
 
+  /** A letter can be sent to each recipient separately; only the last delivery has the `draftId`. */
   onSent(_accountId: string, { draftId }: SentPart): void {
     const answer = draftId ? this.answerIn(draftId) : null;
     if (answer) this.context.store.setInviteResponse(answer);

@@ -37,6 +37,7 @@ export class OtherDevices implements EngineService {
   /** Whether the copy contained everything that was written here. */
   private hasLatestContent(copy: MessageSummary, { id, remoteDraftId, updatedAt }: DraftMetadata): boolean {
     const isEditedSince = Date.parse(updatedAt) >= Date.parse(copy.date) + MAIL_DATE_PRECISION_MS;
+    // Neither scheduled nor being sent.
     const isIdle = this.states.of(id) === "written";
     return isIdle && !isEditedSince && remoteDraftId === copy.remoteId && !this.copies.isQueued(id);
   }

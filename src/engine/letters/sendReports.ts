@@ -44,7 +44,10 @@ export class SendReports implements EngineService {
     this.notify(this.context.translate("send.failedTitle"), body, { draftId: draft.id });
   }
 
-  /** "Sent" is only reported once the server has accepted the mail. */
+  /**
+   * "Sent" is only reported once the server has accepted the mail. If each recipient gets a message of their own, only
+   * the last of these parts has a `draftId`.
+   */
   onSent(accountId: string, { draftId }: SentPart): void {
     if (draftId) this.context.emit("send:sent", { draftId, accountId });
   }

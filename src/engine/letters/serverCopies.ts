@@ -124,7 +124,7 @@ export class ServerCopies {
     if (uids.length > 0) this.context.kick(accountId);
   }
 
-  /** The rows of a draft's copies, in whatever folder they are. */
+  /** The rows of a draft's copies, in whatever folder they are and whichever version of the program made them. */
   rowsOf({ id, accountId }: Pick<Draft, "id" | "accountId">): MessageSummary[] {
     return draftMessageIds(id).flatMap((messageId) =>
       this.context.store.listByMessageId(accountId, messageId),

@@ -47,6 +47,7 @@ export class Bulk implements EngineService {
     const ids = await this.idsIn(scope);
     const onServer: ServerOnlyMail[] = [];
     for (const folder of this.wholeFolders(scope)) {
+      // Asks the server. If it takes too long, only the folder's stored mail counts.
       const counted = await countServerOnly(this.context, folder);
       if (counted) onServer.push(counted);
     }

@@ -85,6 +85,7 @@ export class BulkJob {
   private changeLocal(ids: readonly string[]): void {
     const log = new ActionLog();
     try {
+      // "skip": the mail of accounts without the destination folder stays where it is, and is counted in the log.
       actOnMail(this.context, this.localDrafts, ids, this.op, log, "skip");
     } catch (error) {
       console.warn("[main] bulk", error);

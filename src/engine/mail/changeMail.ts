@@ -62,6 +62,7 @@ export function moveTo(
   const origins: Origin[] = [];
   for (const [fromFolderId, group] of groupByFolder(movedOut)) {
     const moved = idsOf(group);
+    // Also gives a copy in "All Mail" the labels of the mail in its real folder.
     origins.push(...recordOrigins(context, fromFolderId, group));
     store.transaction(() => {
       store.unsnooze(moved);

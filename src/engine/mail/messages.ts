@@ -28,8 +28,9 @@ export function messagesFeature(context: EngineContext, { localDrafts }: Letters
     // Folders such as "All Mail" show mail that is in another folder too. A move must take it only once.
     const copies = new VirtualFolderCopies(context, op, ids);
     const { beingSentCount, beingWrittenCount } = await changeChosenMail(context, label, ids, (part, log) => {
+      // "fail" throws if an account lacks the destination folder, such as Trash.
       actOnMail(context, localDrafts, copies.skipDuplicates(part), op, log, "fail");
-      // An empty step, in case the mail is gone: see `Change`.
+      // If the mail is gone, add an empty step, or Undo would undo the user's previous action.
       if (op.kind !== "deleteForever" && log.beingSentCount + log.beingWrittenCount === 0)
         log.addUndo(() => {}, 0);
     });

@@ -105,8 +105,8 @@ export function listMail(connection: ImapConnection, folder: Folder): Promise<Li
 }
 
 /**
- * Finds a message whose UID is unknown. With `exactly`, another message with the same Message-ID, such as the
- * copy from a mailing list, is never accepted instead.
+ * Finds a message whose UID is unknown, with any identical copies of it. With `exactly`, another message with the same
+ * Message-ID, such as the copy from a mailing list, is never accepted instead.
  */
 export function findMail(
   connection: ImapConnection,

@@ -136,6 +136,7 @@ function toggleQuote(): void {
   if (store().activeId) window.dispatchEvent(new Event(QUOTE_TOGGLE_EVENT));
 }
 
+/** Clears the selection, or else closes the newest letter (its draft is kept), the open message or the search. */
 function stepBack(): void {
   const { selectedIds, composers, view, ...actions } = store();
   const newest = composers.at(-1);

@@ -50,7 +50,7 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
   useLetterSuspect(draft);
   const [openDraft] = useState(() => new OpenDraft(draft));
   const [error, setError] = useState<string | null>(null);
-  const { schedule, reschedule, keepTime, canClose } = useSchedule(openDraft);
+  const { schedule, reschedule, rescheduleLetter, canClose } = useSchedule(openDraft);
   const { showFormatting, toggleFormatting } = useFormattingSwitch();
   const textStyle = useComposeTextStyle();
   const size = useMessageSize(openDraft, draft);
@@ -176,7 +176,12 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
           <Button variant="primary" disabled={sending} onClick={() => void send()} className="min-w-24">
             {t(schedule ? "compose.schedule" : "compose.send")}
           </Button>
-          <ScheduleSend value={schedule} onChange={reschedule} onLeave={keepTime} onEnterKey={sendAtTime} />
+          <ScheduleSend
+            value={schedule}
+            onChange={reschedule}
+            onLeave={rescheduleLetter}
+            onEnterKey={sendAtTime}
+          />
           <span className="flex-1" />
           <IconButton icon={Trash2} label={t("compose.discard")} onClick={() => void discard()} />
         </footer>

@@ -51,6 +51,7 @@ export function dayTime(iso: string, now = new Date()): string {
 }
 
 function dayWord(moment: Date, days: number, now: Date): string {
+  // Only past events are shown. One dated tomorrow comes from a clock that is fast, and counts as today.
   if (days >= -1 && days <= 1) {
     const word = ago(Math.max(0, days), "day", "auto");
     return word.charAt(0).toUpperCase() + word.slice(1);

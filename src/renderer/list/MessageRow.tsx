@@ -93,6 +93,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
             selected || showCheck ? "" : "opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
           }
         />
+        {/* `seed` chooses the colour when there is no address. */}
         <Avatar address={people.avatar} seed={message.subject} size={32} ring={ring} className="mt-1" />
       </div>
       <div role="gridcell" className="relative min-w-0 flex-1">

@@ -1,6 +1,9 @@
 import { useLayoutEffect, useState } from "react";
 
-/** The levels, each showing less of a tab than the one before, to try until the strip fits. */
+/**
+ * The levels, each showing less of a tab than the one before, to try until the strip fits.
+ * "tight" is "label" in smaller text.
+ */
 const FITS = ["full", "label", "tight", "selected", "icon"] as const;
 export type TabFit = (typeof FITS)[number];
 

@@ -41,6 +41,7 @@ function writeFrame(container: Element, body: CleanBody, options: FrameOptions):
   doc.close();
   if (options.dark) adaptQuietly(adaptForDark, doc);
   else if (body.blockedCount > 0) adaptQuietly(adaptToBlockedBackgrounds, doc);
+  // The last argument skips the fade.
   if (options.quoteOpen) setQuoteOpen(doc, token, true, foldLabels(), true);
   return { element, doc, token, stopTrackingHeight: fitFrameHeight(element, doc) };
 }

@@ -58,6 +58,7 @@ export function useRowPeople(message: MessageSummary): TaggedRowPeople {
 
 function fromTag(accounts: Account[], { isOutgoing, sentFrom }: RowPeople): string | null {
   if (!isOutgoing || !sentFrom || ownAddressesOf(accounts).size < 2) return null;
+  // Compared without plus tags: mail from "me+shop@…" comes from the account "me@…".
   const sender = normalizeSender(sentFrom);
   const account = accounts.find(({ email }) => normalizeSender(email) === sender);
   return account ? (labelsOf(accounts).get(account.id) ?? account.email) : sentFrom;

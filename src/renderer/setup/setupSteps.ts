@@ -41,6 +41,7 @@ export async function connectAccount(): Promise<void> {
   if (!isValidEmail(address)) return setError("invalid-email");
   if (!form.password) return setError("password-required");
   // Pressing Enter in the address field doesn't blur it, so its servers may not have been looked up yet.
+  // `findServers` enters them in the form. It returns false only if it was cancelled.
   if (!(await findServers(address))) return;
   const input = toAccountInput(useSetupForm.getState());
   if (!input.imap.host || !input.smtp.host) return setError("host-required");

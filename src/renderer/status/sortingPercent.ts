@@ -1,5 +1,6 @@
 import type { SortingState } from "../../common/records/categories";
 
+/** The old mail has been sorted into the inbox tabs, and the user hasn't closed the result yet. */
 export function isSortingFinished({ phase, summary }: SortingState): boolean {
   return phase === "done" && summary !== null;
 }

@@ -13,6 +13,7 @@ export function subscribeToNotices(set: SetStore, get: GetStore): void {
   const subjectOrNone = (subject: string) => subject || t("common.noSubject");
 
   mail.on("sorting:status", (state) => handleSortingState(state, set, get));
+  // Mail that a rule has moved, or that changed its tab when its body arrived.
   mail.on("mail:moved", createAutoMoveHandler(set, get));
   mail.on("code:copied", () => showToast(t("notify.codeCopied")));
   let newMailText: string | null = null;

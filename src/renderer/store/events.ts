@@ -32,6 +32,7 @@ export function reloadAfterMissedEvents(set: SetStore, get: GetStore): void {
   // Known senders are people whom the user has written to, answered or keeps in an address book.
   void get().refreshKnown();
   void get().loadTracked();
+  // The problem reports that the user has sent, and those that are waiting to be sent.
   void get().refreshReports();
   void mail.sorting.status().then((state) => handleSortingState(state, set, get));
 }

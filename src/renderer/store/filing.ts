@@ -36,6 +36,7 @@ export function filingActions(set: SetStore, get: GetStore): FilingActions {
       const staying = new Set(messages.filter(stays).map((row) => row.id));
       const moving = chosen.filter((id) => !staying.has(id));
       if (moving.length === 0) return;
+      // Filed mail stays in the lists that span folders: those of a label and of starred mail.
       removeAndClose(moving, { isFiled: !isTrashOrSpam(folder?.role) });
       if (await commitOrReload(mail.messages.move(moving, folderId))) {
         set({ undo: createUndoNotice(get, t("undo.moved"), SHORT_UNDO_MS) });

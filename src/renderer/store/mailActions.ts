@@ -129,6 +129,7 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
     const there = idsIn(chosen, (role, accountId) => isAlreadyThere(action, role, accountId));
     const ids = chosen.filter((id) => !there.has(id));
     if (ids.length === 0) return;
+    // Filed mail stays in a list that spans folders, such as a label's.
     if (REMOVES_FROM_LIST.includes(action))
       removeAndOpenNext(ids, { isFiled: !["trash", "spam"].includes(action) });
     if (FLAGS[action]) showFlags(ids, FLAGS[action]);

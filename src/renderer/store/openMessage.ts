@@ -10,7 +10,7 @@ import { messageRole } from "./views";
 export interface OpenMessageActions {
   /** Opens a message in the reading pane. */
   setActive(id: string | null): void;
-  /** Removes the message that was listed only because it was open. */
+  /** Removes the message that was listed only because it was open, and shows a notice if it has moved. */
   releaseKept(): void;
 }
 

@@ -6,12 +6,13 @@ const FLASH_MS = 2600;
 /** Actions that control what is on screen. */
 export interface ScreenActions {
   setRoute(route: AppRoute): void;
+  /** Opens or closes the account setup. */
   setShowWizard(open: boolean): void;
   /** Changes the text in the search field; `runSearch` searches for it. */
   setSearch(query: string): void;
   openMenu(menu: NonNullable<ViewState["menu"]>): void;
   closeMenu(): void;
-  /** Highlights a tab briefly. */
+  /** Highlights a tab briefly because `n` messages moved into it. */
   flash(tab: InboxTab, n?: number): void;
   /** Closes the result of the first sorting, and tells the core that the user has seen it. */
   sortingAck(): Promise<void>;

@@ -28,6 +28,7 @@ export function subscribeToSending(get: GetStore): void {
     run: () => void get().reopenDraft(draftId),
   });
 
+  // The letter is in the outbox now.
   mail.on("send:left", ({ draftId, accountId }) => {
     // A scheduled mail can be sent while the user has it open again. Close it, since later edits would be
     // lost.

@@ -20,6 +20,7 @@ export function applyDocumentTheme(newSettings: ThemeSettings | null): void {
   const painted = resolveNow(settings);
   paint(painted);
   const request = ++latestRequest;
+  // `mode` is the user's choice, which may be "system"; `scheme` is what it means now, "light" or "dark".
   globalThis.mail?.appearance?.apply({ mode: painted.mode, scheme: painted.scheme }).then(
     (report) => {
       storeMaterial(report);

@@ -26,6 +26,7 @@ export interface RecipientTimeline {
   email: string;
   name: string;
   status: ReadStatus;
+  /** The opens, clicks and latest time leave out the automatic entries. */
   opens: number;
   clicks: number;
   lastAt?: string;

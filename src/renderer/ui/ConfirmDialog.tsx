@@ -26,6 +26,7 @@ export function ConfirmDialog({
   return (
     <Dialog
       title={title}
+      // In front of the dialog that asks, if there is one.
       level="dialog"
       announcesContent
       onClose={onClose}

@@ -43,7 +43,7 @@ export interface ModalProps {
 /**
  * The base of everything that blocks the rest of the window. It is open for as long as it is mounted:
  *
- *     {asking && <Modal label="…" onClose={() => setIsFetching(false)}>…</Modal>}
+ *     {isOpen && <Modal label="…" onClose={() => setIsOpen(false)}>…</Modal>}
  *
  * The focus starts on the control with `data-autofocus` (or else on the panel), stays inside, and is restored
  * on close. Most callers want `Dialog`, which adds a title, a close button and a footer. To ask a question

@@ -25,6 +25,7 @@ export function UpdateNotice() {
 
   const { kind, version } = notice;
   if (kind === "downloaded") {
+    // The restart saves open drafts first, and asks the user if letters are waiting to be sent.
     return (
       <Button
         variant="primary"

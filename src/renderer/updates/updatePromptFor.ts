@@ -9,7 +9,10 @@ export interface UpdatePromptState {
   progress?: number;
 }
 
-/** The prompt's content; `requestedVersion` is the version that the user has asked for in this window. */
+/**
+ * The prompt's content. `requestedVersion` is the version that the user has asked for in this window;
+ * `prompt.requested` is the one that a notification or a reminder from the core has brought up.
+ */
 export function updatePromptFor(
   status: UpdateStatus | null,
   requestedVersion: string | null,

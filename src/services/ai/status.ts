@@ -24,6 +24,7 @@ export function aiStatus(ai: AiContext, index: InboxIndex): AiStatusView {
   return {
     enabled,
     mode,
+    // The provider and model that would answer now, or the reason why none would.
     ...ai.currentRouter.get().describe(),
     gatewayUrl,
     gatewayRegistered: ai.currentRouter.gatewayToken.get() !== null,

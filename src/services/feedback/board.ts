@@ -80,6 +80,7 @@ export class FeatureBoard {
   }: FeatureRequestInput): Promise<FeatureBoardResult<FeatureRequestOutcome>> {
     return toFeatureBoardResult(async () => {
       const trimmed = email?.trim();
+      // `website` is a honeypot: people never see this field, so only bots fill it in.
       const input = { title, details, website, source: "desktop", ...(trimmed && { email: trimmed }) };
       const reply = await this.request("POST", "", input);
       const { status, body } = reply;

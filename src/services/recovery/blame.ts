@@ -10,6 +10,7 @@ export class Blame {
   private suspects: Suspect[] = [];
 
   findCulprit({ cause, note }: PageLoss): Suspect | null {
+    // "killed" means ended from outside, not by the watchdog.
     if (!note || cause === "killed") return null;
     // What the page's script was working on, what had just changed, what was being painted, and all that was shown.
     const { working, changing, painting, shown } = note;

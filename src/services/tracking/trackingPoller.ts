@@ -9,6 +9,7 @@ const CURSOR_KEY = "tracking.cursor:";
 export interface PollerEvents {
   /** Runs before each poll, so that the service knows the tokens that it is asked for. */
   beforePoll(): Promise<unknown>;
+  /** The service's responses also name the newest published versions of this program. */
   onAppVersions(versions: AppVersions): void;
   onEvent(tracked: TrackedMessage, recipient: TrackedRecipient, statusChanged: boolean): void;
 }

@@ -195,6 +195,7 @@ export class Updater implements EngineService {
     // Even if it was already downloaded.
     onProgress(100);
     const build = () => deps.desktop.installer.prepare(path, offer.version, signal);
+    // Fails without building if earlier attempts failed too recently or too often.
     if (!deps.isTestDriven) await this.buildRetries.attempt(offer, build, signal);
     if (signal.aborted) return;
     this.change({ state: "downloaded", version: offer.version, progress: 100, error: null });

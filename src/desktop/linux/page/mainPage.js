@@ -3,7 +3,8 @@
  * browser's shortcuts, menus and new windows, which don't belong in an application window, and delays a close until the
  * core has decided.
  *
- * The functions that aren't defined here come from `browserKeys.js`, which `pageScripts.ts` puts before this script.
+ * `nuveloWindow` sends a text to the core. The other functions that aren't defined here come from `browserKeys.js`;
+ * `pageScripts.ts` puts that file before this script, together with `PAGE_ORIGIN`.
  */
 if (window === top && location.origin === PAGE_ORIGIN && !("nuveloReplaceWord" in window)) takeOver();
 

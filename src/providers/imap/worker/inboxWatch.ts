@@ -69,6 +69,7 @@ export class InboxWatch {
           if (alive && !this.isPushAlive) this.listeners.onReconnected();
           this.isPushAlive = alive;
         },
+        // Push got no reply to its heartbeat, so the account's other connection may be dead, too.
         onDead: () => provider.resetConnection({ onlyIfQuiet: true }),
         ...(pushHeartbeatMs && { heartbeatMs: pushHeartbeatMs }),
         ...(pushAnswerMs && { answerMs: pushAnswerMs }),

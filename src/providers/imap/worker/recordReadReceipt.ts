@@ -3,6 +3,7 @@ import type { WorkerContext } from "./workerContext";
 
 /** Marks sent mail as read by its recipient when a read receipt arrives. */
 export async function recordReadReceipt(context: WorkerContext, raw: Uint8Array): Promise<void> {
+  // "receipt" stands in for the message's id, which matters only for mail that is stored.
   const report = parseMdn(await context.readMail(raw, "receipt"));
   // A receipt can also say that the message was deleted unread.
   if (report?.displayed) record(context, report);

@@ -44,6 +44,7 @@ export function handleRejected(
   const sizeBytes = db.queuedMessageSize(rowId);
   db.removeOutbox(rowId);
   const { parts: waiting, sentCopy } = findQueuedSend(db, accountId, messageId);
+  // The row for the copy in Sent counts the parts that the server hasn't rejected, whether sent or still waiting.
   const partsLeft = Math.max(0, (sentCopy?.payload.parts ?? 1) - 1);
   if (sentCopy && partsLeft === 0) db.removeOutbox(sentCopy.id);
   else if (sentCopy) db.updateOutboxPayload(sentCopy.id, { ...sentCopy.payload, parts: partsLeft });

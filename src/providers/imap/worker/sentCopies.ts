@@ -71,7 +71,10 @@ export class SentCopies {
     return [...current, ...(await provider.searchHeader(sent, LEGACY_SEND_ID_HEADER, sendId))];
   }
 
-  /** Another part of a message was sent after its copy was filed, so the server may file one more. */
+  /**
+   * Some messages are sent in several parts, one for each group of recipients. If a part is sent after our copy was
+   * filed, the server may file one more.
+   */
   onPartSent(messageId: string): void {
     const send = this.readRecentSends()[messageId];
     if (!send) return;

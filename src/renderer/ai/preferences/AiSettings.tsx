@@ -19,6 +19,7 @@ export function AiSettings({ runtime }: { runtime: AiRuntimeView | null }) {
   const t = useT();
   const { ai } = useSettings();
   const accounts = useStore((state) => state.accounts);
+  // While AI runs on this computer, each task can have a model of its own.
   const localRuntime = ai.mode === "local" ? runtime : null;
   return (
     <>

@@ -18,6 +18,7 @@ import { WebLink } from "./webLink";
 export const EXTENSIONS: AnyExtension[] = [
   StarterKit.configure({ link: false, trailingNode: false, hardBreak: false }),
   LineBreak,
+  // The mark that holds fonts, sizes and colours, then its attributes and commands.
   TextStyleFont,
   TextFormatting,
   TextAlign.configure({ types: ["heading", "paragraph"] }),
@@ -26,6 +27,7 @@ export const EXTENSIONS: AnyExtension[] = [
   Indent,
   TextDirection,
   ListLettering,
+  // Keeps the direction of lines that a mail program wrote as right-to-left `div` elements.
   RightToLeftLine,
   WebLink,
   SizedImage,

@@ -11,6 +11,7 @@ const SOURCE_ICON: Record<ContactSource, LucideIcon> = {
   mail: Mail,
 };
 
+/** `sources` lists all address books that the person is in; `source` is the first of them, or else "mail". */
 const sourceOf = ({ source, sources }: ContactSuggestion): ContactSource =>
   [source, sources[0]].find((id) => id !== undefined && id in SOURCE_ICON) ?? "mail";
 

@@ -59,6 +59,7 @@ export function ToolRow({
     const before = openDraft.current.subject;
     openDraft.patch({ subject: subject && !before.trim() ? subject : before, ...contentOf(editor) });
   };
+  /** What the menu saves when the user turns this message into a template. */
   const readTemplateContent = () => {
     // Leave out the signature: a letter that uses the template has its own.
     const blocksWithoutSignature = editor.state.doc.children.filter(

@@ -21,7 +21,7 @@ export function useSchedule(openDraft: OpenDraft) {
    * A message that is already scheduled takes the new time once it is fully typed. Any other message waits
    * for a click on Schedule, or it could be sent unfinished.
    */
-  const keepTime = () => {
+  const rescheduleLetter = () => {
     if (!openDraft.current.sendAt || !schedule || !canSendAt(schedule)) return;
     const sendAt = new Date(schedule).toISOString();
     if (toInputValue(new Date(openDraft.current.sendAt)) !== schedule) openDraft.patch({ sendAt });
@@ -34,5 +34,5 @@ export function useSchedule(openDraft: OpenDraft) {
     const { sendAt } = openDraft.current;
     return !sendAt || canSendAt(schedule) || schedule === toInputValue(new Date(sendAt));
   };
-  return { schedule, reschedule: editTime, keepTime, canClose };
+  return { schedule, reschedule: editTime, rescheduleLetter, canClose };
 }

@@ -26,6 +26,7 @@ export function installActions(set: SetPlugins, get: GetPlugins): InstallActions
       // `needAccount` returns false if the user must sign in first. The install starts again after that.
       if (kind === "package" && !get().needAccount({ kind: "file" })) return;
       try {
+        // Lets the user choose the file or folder first; null if they cancel.
         const inspection = kind === "package" ? mail.plugins.inspectPackage() : mail.plugins.inspectFolder();
         const installPreview = await inspection;
         if (installPreview) set({ installPreview });

@@ -87,6 +87,7 @@ function Card({ entry, onOpen }: { entry: CatalogueEntry; onOpen: () => void }) 
   return (
     <button
       type="button"
+      // Marks the button that gets the focus back when the details close.
       data-details={entry.id}
       onClick={onOpen}
       className="flex min-w-0 items-start gap-3 rounded-lg border p-3 text-left transition-colors hover:bg-hover"

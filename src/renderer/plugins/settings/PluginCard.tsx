@@ -57,15 +57,14 @@ function Summary({ plugin, onOpen }: { plugin: PluginRecord; onOpen: () => void 
         data-tip={t("plugins.details")}
         onClick={onOpen}
       >
-        {/* A plug-in may have been switched off because its icon hung the page. */}
-        <PluginIcon
-          src={icon && (plugin.enabled || !plugin.lastError) ? pluginFileUrl(id, icon) : undefined}
-        />
+        {/* Only for an active plug-in: one that is switched off may have hung the page with its icon. */}
+        <PluginIcon src={icon ? pluginFileUrl(id, icon) : undefined} />
       </button>
       <div className={classes("min-w-52 flex-1 text-xs text-muted", !isActivePlugin(plugin) && "opacity-70")}>
         <p>
           <button
             type="button"
+            // Marks the button that gets the focus back when the details close.
             data-details={id}
             onClick={onOpen}
             className="mr-2 text-left text-sm font-semibold text-ink hover:underline"

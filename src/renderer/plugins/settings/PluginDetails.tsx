@@ -148,6 +148,7 @@ function Actions({
           variant="primary"
           disabled={appTooOld}
           aria-disabled={isLoading}
+          // Downloads the package, then asks the user to confirm its permissions.
           onClick={() => void installFromCatalog(id)}
         >
           {isLoading && <Spinner className="text-current" />}

@@ -65,6 +65,7 @@ export function PluginsSettings() {
       </div>
       <InstallError />
       {tab === "browse" ? <BrowseView onOpen={setDetailsOf} /> : <InstalledView onOpen={setDetailsOf} />}
+      {/* Installs plug-ins from a file, and has the developer mode. */}
       <PlatformFooter />
     </div>
   );

@@ -19,6 +19,7 @@ export function PluginFrame(props: PluginFrameProps) {
   return <QueuedFrame key={`${props.pluginId}/${props.entry}`} {...props} />;
 }
 
+/** Visible frames load one after the other, so that a hang can be traced to one of them. */
 function QueuedFrame(props: PluginFrameProps) {
   const canLoad = useCanLoadPluginFrame(props.pluginId, props.surface !== "background");
   return canLoad ? <Frame {...props} /> : <div className={props.className} />;

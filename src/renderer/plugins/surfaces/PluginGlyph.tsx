@@ -8,6 +8,7 @@ export function PluginGlyph({ src, className = "size-4" }: { src?: string; class
   const [failed, setFailed] = useState(false);
   const canShow = useCanShowPluginPicture(src);
   if (!src || failed) return <Puzzle aria-hidden className={classes("shrink-0", className)} />;
+  // Not yet: pictures load one at a time, so that a hang can be blamed on one plug-in.
   if (!canShow) return <span className={classes("shrink-0", className)} />;
   return (
     <img

@@ -13,6 +13,7 @@ export function KeyImport() {
   const [busy, setBusy] = useState(false);
   const text = armored.trim();
   const importKeys = async () => {
+    // Without a pasted key, the core lets the user choose a file.
     const keys = await mail.security.pgpImport({
       ...(text && { armored: text }),
       passphrase: passphrase || null,

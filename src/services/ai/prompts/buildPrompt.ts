@@ -65,7 +65,7 @@ function refuseTooLong(text: string, max: number): string {
   throw new AiError("invalid", "This text is too long for the AI. Select less of it.");
 }
 
-/** With `startsBetweenBlocks`, a text that is too long is refused instead of shortened. */
+/** With `mustNotShorten`, a text that is too long is refused instead of shortened. */
 const OUTLINES: {
   [F in Exclude<AiFeature, "raw">]: (input: FeatureInputs[F], isWhole?: boolean) => Outline;
 } = {

@@ -20,9 +20,11 @@ export interface FeatureInputs {
   draft: { instruction: string; thread?: PromptThread; me: string; style?: string; language?: string };
   rewrite: { text: string; mode: RewriteMode; instruction?: string; style?: string };
   translate: { text: string; target: string };
+  /** Gives each message a `PriorityLabel`. */
   classify: { messages: MessageToLabel[]; oneWord?: boolean };
   nlSearch: { query: string; today: string };
   askInbox: { question: string; passages: Passage[]; language: string };
+  /** Finds the tasks, meetings and deadlines in a message. */
   actions: { message: Omit<PromptMessage, "to"> & { subject: string }; today: string };
   style: { samples: string[] };
   /** A prompt that the caller writes. */

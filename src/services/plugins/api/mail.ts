@@ -68,6 +68,7 @@ export function mailMethods(
         if (attachment?.messageId !== wanted) throw invalid("no such attachment on that message");
         const tooLarge = invalid("attachment is larger than 25 MB");
         if (attachment.size > READ_ATTACHMENT_MAX) throw tooLarge;
+        // Downloads the attachment if it isn't stored yet.
         const found = await files.readBytes(attachmentId);
         if (!found) throw notAvailable("attachment is not available offline");
         if (found.bytes.length > READ_ATTACHMENT_MAX) throw tooLarge;

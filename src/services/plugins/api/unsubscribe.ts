@@ -67,6 +67,7 @@ export async function unsubscribeByPost(url: string, allowLoopback: boolean) {
   try {
     const { status, body } = await post(url, {
       headers: { "content-type": "application/x-www-form-urlencoded" },
+      // With a body, the request is a POST, and its redirects aren't followed.
       body: "List-Unsubscribe=One-Click",
       signal: AbortSignal.timeout(RESPONSE_TIMEOUT_MS),
     });

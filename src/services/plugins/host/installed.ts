@@ -105,7 +105,7 @@ export class InstalledPlugins {
     return after;
   }
 
-  /** Null lets it run again. */
+  /** Stops a plug-in whose version the registry has withdrawn, and says why. Null lets it run again. */
   setKilled(plugin: PluginRecord, killedReason: string | null): void {
     this.store.plugins.patch(plugin.id, { killedReason });
     if (killedReason !== null) {

@@ -45,6 +45,7 @@ export class OutgoingLetters {
 
   /** The first refusal counts, in the order in which the plug-ins were installed. */
   async beforeSend(draft: Draft): Promise<BeforeSendVerdict> {
+    // `canReceiveEvent` checks the permissions that the user has granted.
     const checkingPlugins = this.installed
       .active()
       .filter(

@@ -33,6 +33,7 @@ export async function runCommand(
   const { error } = await hooks.ask(pluginId, "command", { command, context }, COMMAND_TIMEOUT_MS);
   if (!error) return;
   if (error.code === RPC_ERRORS.NOT_AVAILABLE) throw new Refusal("plugin-not-running");
+  // A plug-in that fails too often is switched off.
   failures.hookFailed(pluginId, `command ${command}`, error);
   throw new Refusal("plugin-error", error.message);
 }

@@ -13,7 +13,9 @@ const kinds = [
   "disable",
   "error",
   "timeout",
+  // Switched off because it kept failing.
   "autodisable",
+  // Stopped because the registry has withdrawn this version.
   "killed",
 ] as const;
 export type PluginStatsKind = (typeof kinds)[number];

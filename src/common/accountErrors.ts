@@ -1,5 +1,5 @@
 import { CodedError } from "./codedError";
-import { allErrorText, type ErrorFields, errorFields, errorText, firstLine } from "./errors";
+import { type ErrorFields, errorFields, errorText, errorTextWithReply, firstLine } from "./errors";
 import type { AccountErrorCode } from "./records/sync";
 
 /** The tag keeps the code where an error is stored as text, such as in an account's last state. */
@@ -68,7 +68,7 @@ export function classifyAccountError(error: unknown): AccountErrorCode {
   const tagged = TAG_RE.exec(text)?.[1];
   if (tagged) return tagged;
   const fields = errorFields(error);
-  const allText = allErrorText(error);
+  const allText = errorTextWithReply(error);
   return TESTS.find(([, test]) => test(fields, text, allText))?.[0] ?? "unknown";
 }
 

@@ -6,7 +6,7 @@ const BLOB_PICTURE = /(<img\b[^>]*?\ssrc=")(blob:[^"]+)/gi;
 /** The pictures as data URLs, by the blob URLs that the draft uses. */
 export type DraftPictures = ReadonlyMap<string, string>;
 
-export function listPictureUrls(html: string): string[] {
+export function listBlobUrls(html: string): string[] {
   return [...html.matchAll(BLOB_PICTURE)].map(([, , url]) => url!);
 }
 

@@ -42,7 +42,7 @@ export function isUnreachableError(error: unknown): boolean {
 }
 
 /** The error's message together with the server's reply, for matching keywords. */
-export function allErrorText(error: unknown): string {
+export function errorTextWithReply(error: unknown): string {
   const { response, responseText } = errorFields(error);
   return `${errorText(error)} ${responseText} ${response}`;
 }

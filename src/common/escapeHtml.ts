@@ -1,9 +1,9 @@
 /** Escapes text for use between HTML or XML tags. */
-export function escapeMarkup(text: string): string {
+export function escapeTextContent(text: string): string {
   return text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
 }
 
 /** The same, but also safe inside a quoted attribute. */
 export function escapeHtml(text: string): string {
-  return escapeMarkup(text).replaceAll('"', "&quot;").replaceAll("'", "&#39;");
+  return escapeTextContent(text).replaceAll('"', "&quot;").replaceAll("'", "&#39;");
 }

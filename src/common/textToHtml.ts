@@ -1,4 +1,4 @@
-import { escapeMarkup } from "./escapeHtml";
+import { escapeTextContent } from "./escapeHtml";
 
 const WEB_URL = /https?:\/\/[^\s<>"]+/g;
 
@@ -19,7 +19,7 @@ export function linesToHtml(text: string): string {
 
 function linkUrls(text: string): string {
   const pieces = splitAtUrls(text).map(({ text, isUrl }) => {
-    const shown = escapeMarkup(text);
+    const shown = escapeTextContent(text);
     // Safe within the attribute too, since no web address found here contains a double quote.
     return isUrl ? `<a href="${shown}">${shown}</a>` : shown;
   });

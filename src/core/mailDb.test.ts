@@ -73,7 +73,7 @@ test("a large mailbox is cleared in steps that leave room for other work", async
   const { db, folders } = aMailStore();
   db.upsertMessages(Array.from({ length: 150 }, (_, n) => anEnvelope(folders.inbox, n + 1)));
   db.upsertMessages([anEnvelope(folders.trash, 1)]);
-  const clearing = db.deleteAllMail({ folderId: folders.inbox.id });
+  const clearing = db.deleteMailOf({ folderId: folders.inbox.id });
   expect(db.listMessages({ role: "inbox" })).toHaveLength(50);
   await clearing;
   expect(await db.listMessageIds({})).toHaveLength(1);

@@ -80,7 +80,7 @@ export class MailDb extends MailStore {
   setSnippet = this.bind(messages.setSnippet);
   setThreadId = this.bind(messages.setThreadId);
   deleteMessages = this.bind(messages.deleteMessages);
-  deleteAllMail = this.bind(messages.deleteAllMail);
+  deleteMailOf = this.bind(messages.deleteMailOf);
 
   listMessages = this.bind(listings.listMessages);
   listMessageIds = this.bind(listings.listMessageIds);
@@ -98,7 +98,7 @@ export class MailDb extends MailStore {
 
   getAttachment = this.bind(attachments.getAttachment);
   listAttachments = this.bind(attachments.listAttachments);
-  dropAttachments = this.bind(attachments.dropAttachments);
+  deleteAttachments = this.bind(attachments.deleteAttachments);
   upsertAttachments = this.bind(attachments.upsertAttachments);
   setAttachmentLocalPath = this.bind(attachments.setAttachmentLocalPath);
   dropDuplicateAttachments = this.bind(attachments.dropDuplicateAttachments);

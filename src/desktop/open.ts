@@ -4,7 +4,7 @@ import { startMainBrowser, windowProfile } from "./linux/mainBrowser";
 import { PageServer } from "./linux/pageServer";
 import { endPreviousBrowser } from "./linux/previousBrowser";
 
-export { isInstalled } from "./linux/installedProgram.mjs";
+export { isInstalledUpdate as isInstalled } from "./linux/installedProgram.mjs";
 
 /**
  * False if an instance already runs on this data folder: it is notified, and this one should quit. If the running

@@ -7,7 +7,7 @@ import { translate } from "../common/i18n/translate";
 import type { Account } from "../common/records/accounts";
 import type { MessageSummary } from "../common/records/messages";
 import type { AppSettings } from "../common/records/settings";
-import type { SendPartial, SendRejection, SentPart, SyncStatus } from "../common/records/sync";
+import type { AcceptedDelivery, SendPartial, SendRejection, SyncStatus } from "../common/records/sync";
 import type { TrackedMessage, TrackedRecipient } from "../common/records/tracking";
 import type { AppLock } from "../core/lock/appLock";
 import type { MailDb } from "../core/mailDb";
@@ -20,7 +20,7 @@ import type { OAuthClients } from "../providers/imap/oauthProviders";
 import type { AccountSyncWorker } from "../providers/imap/worker/accountSyncWorker";
 import type { CategoryChange } from "../providers/imap/worker/workerContext";
 import type { SortTuning } from "./arrivals/sorting";
-import { Toaster } from "./toaster";
+import { Notifier } from "./notifier";
 import { UndoStack } from "./undoStack";
 
 /** The engine's dependencies, besides the store, the secrets, its folder and `emit`. */
@@ -43,7 +43,7 @@ export interface EngineDeps {
   remapPath?: (path: string) => string;
   oauthClients?: OAuthClients;
   /** Turns off translucent window backgrounds. */
-  noMaterial?: boolean;
+  noTranslucency?: boolean;
   canStartAtLogin?: boolean;
   /** In automated runs nothing appears on the screen. */
   automated?: boolean;
@@ -83,7 +83,7 @@ export interface MakerServices {
     keyFile?: string | undefined;
     pollMs?: number | undefined;
     remindMs?: number | undefined;
-    installLog?: string | undefined;
+    testInstallLog?: string | undefined;
   };
   /** The public board of feature requests. */
   featureBoardUrl: string;
@@ -95,7 +95,7 @@ export interface TestOverrides {
   fallbackPollMs?: number;
   pushHeartbeatMs?: number;
   /** How long a copied sign-in code stays on the clipboard. */
-  codeClearMs?: number;
+  clipboardClearMs?: number;
   /** A file that every notification is written to. */
   notifyLog?: string;
   sorting?: SortTuning;
@@ -103,7 +103,7 @@ export interface TestOverrides {
   /** Stores every account's filters on this server. */
   sieve?: { host: string; port: number; security: "tls" | "starttls" | "none" };
   /** Makes stored mail look like that of an earlier version, with no inbox tab and no phishing verdict. */
-  legacyMail?: boolean;
+  imitateLegacyMail?: boolean;
   /** Shows the introduction, or "What's new", even in a test. */
   showIntro?: boolean;
   showWhatsNew?: boolean;
@@ -147,7 +147,7 @@ export interface EngineService {
   onTabsReassigned?(accountId: string, changes: CategoryChange[]): void;
   onReadStatusChanged?(tracked: TrackedMessage, recipient: TrackedRecipient): void;
   /** The server has accepted a message, for all its recipients or for one of them. */
-  onSent?(accountId: string, part: SentPart): void;
+  onSent?(accountId: string, delivery: AcceptedDelivery): void;
   /** The server has refused a message as a whole. */
   onSendRejected?(accountId: string, rejection: SendRejection): void;
   /** The server has refused some recipients. The others get the message. */
@@ -163,7 +163,7 @@ export class EngineContext {
   readonly workers = new Map<string, AccountSyncWorker>();
   readonly syncStatuses = new Map<string, SyncStatus>();
   readonly services: EngineService[] = [];
-  readonly toaster: Toaster;
+  readonly notifier: Notifier;
   private deferredFolders: Map<string, string> | null = null;
   /** The latest outbox replay that a local change started, by account. */
   private readonly replays = new Map<string, Promise<void>>();
@@ -179,7 +179,7 @@ export class EngineContext {
       onOpen: (messageId?: string) => deps.showWindow(messageId),
       onOpenDraft: (draftId: string) => emit("draft:open", { draftId }),
     };
-    this.toaster = new Toaster(deps.desktop.notifications, events, deps.testOverrides?.notifyLog);
+    this.notifier = new Notifier(deps.desktop.notifications, events, deps.testOverrides?.notifyLog);
   }
 
   /** A text in the user's language. */
@@ -264,7 +264,7 @@ export class EngineContext {
   }
 
   /** Recounts a folder whose mail has changed here, and tells the window. */
-  refreshFolder(accountId: string, folderId: string): void {
+  announceFolderChange(accountId: string, folderId: string): void {
     if (this.deferredFolders) {
       this.deferredFolders.set(folderId, accountId);
       return;

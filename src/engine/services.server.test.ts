@@ -16,7 +16,7 @@ let program: TestEngine;
 
 beforeEach(() => {
   user = servers.addUser();
-  program = new TestEngine({ testOverrides: { codeClearMs: 300, fallbackPollMs: 500 } });
+  program = new TestEngine({ testOverrides: { clipboardClearMs: 300, fallbackPollMs: 500 } });
   program.engine.startAll();
 });
 afterEach(() => program.close());

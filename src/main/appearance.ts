@@ -18,9 +18,9 @@ export class Appearance {
 
   constructor(
     private readonly desktop: Desktop,
-    options: { noMaterial: boolean },
+    options: { noTranslucency: boolean },
   ) {
-    this.supportsTranslucency = desktop.extras.hasTranslucentWindows && !options.noMaterial;
+    this.supportsTranslucency = desktop.extras.hasTranslucentWindows && !options.noTranslucency;
   }
 
   /** Applies the saved theme, and returns the background colour for the window. */
@@ -60,7 +60,7 @@ export class Appearance {
 }
 
 export function appearanceFeature({ deps }: EngineContext) {
-  const appearance = new Appearance(deps.desktop, { noMaterial: deps.noMaterial ?? false });
+  const appearance = new Appearance(deps.desktop, { noTranslucency: deps.noTranslucency ?? false });
   const feature = {
     requests: { appearance: { apply: (request) => appearance.apply(deps.window(), request) } },
   } satisfies Feature;

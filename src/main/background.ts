@@ -33,7 +33,7 @@ export class Background {
   constructor(private readonly options: BackgroundOptions) {}
 
   /** Whether the program keeps running after its window is closed. */
-  keepRunning(): boolean {
+  keepsRunning(): boolean {
     if (this.options.automated && !this.options.keepsRunningWhenAutomated) return false;
     if (this.tray && !this.tray.shown) return false;
     return this.options.settings().notifications.keepRunning;
@@ -49,7 +49,7 @@ export class Background {
   /** Makes a close hide this window instead, as long as the program should keep running. */
   attach(window: MainWindow): void {
     window.onCloseRequest(() => {
-      if (this.isStopped || !this.keepRunning()) return false;
+      if (this.isStopped || !this.keepsRunning()) return false;
       window.hide();
       this.hintOnce();
       return true;

@@ -32,7 +32,7 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
       keyFile: testVariable("NUVELOMAIL_UPDATE_TRUST") ?? undefined,
       pollMs: atLeastOneSecond(testVariable("NUVELOMAIL_UPDATE_SIGNAL_MS")),
       remindMs: atLeastOneSecond(testVariable("NUVELOMAIL_UPDATE_REMIND_MS")),
-      installLog: testVariable("NUVELOMAIL_TEST_INSTALL_LOG") ?? undefined,
+      testInstallLog: testVariable("NUVELOMAIL_TEST_INSTALL_LOG") ?? undefined,
     },
     featureBoardUrl: variable("NUVELOMAIL_FEEDBACK_URL") ?? HOSTS.mail,
     reportRetryMs: positive(testVariable("NUVELOMAIL_TEST_REPORT_RETRY_MS")),
@@ -90,9 +90,9 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
     testOverrides: {
       fallbackPollMs: positive(testVariable("NUVELOMAIL_TEST_FALLBACK_POLL_MS")),
       pushHeartbeatMs: positive(testVariable("NUVELOMAIL_TEST_PUSH_HEARTBEAT_MS")),
-      codeClearMs: positive(testVariable("NUVELOMAIL_TEST_CODE_CLEAR_MS")),
+      clipboardClearMs: positive(testVariable("NUVELOMAIL_TEST_CODE_CLEAR_MS")),
       notifyLog: testVariable("NUVELOMAIL_TEST_NOTIFY_LOG") ?? undefined,
-      legacyMail: isTestSwitchOn("NUVELOMAIL_TEST_LEGACY_MAIL"),
+      imitateLegacyMail: isTestSwitchOn("NUVELOMAIL_TEST_LEGACY_MAIL"),
       showIntro: isTestSwitchOn("NUVELOMAIL_TEST_SHOW_INTRO"),
       showWhatsNew: isTestSwitchOn("NUVELOMAIL_TEST_SHOW_WHATSNEW"),
       whatsNewSeen: testVariable("NUVELOMAIL_TEST_WHATSNEW_SEEN") ?? undefined,
@@ -131,7 +131,7 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
     /** The fixed answer to save dialogs in automated runs. */
     savePath: testVariable("NUVELOMAIL_E2E_SAVE_PATH"),
     /** Turns off translucent windows. */
-    noMaterial: variables.NUVELOMAIL_NO_MATERIAL === "1",
+    noTranslucency: variables.NUVELOMAIL_NO_MATERIAL === "1",
   };
 }
 

@@ -158,7 +158,7 @@ export class Program {
         void this.quit();
       },
       savePath: env.savePath,
-      noMaterial: env.noMaterial,
+      noTranslucency: env.noTranslucency,
     };
   }
 
@@ -230,8 +230,8 @@ export class Program {
     ]);
     if (this.isDatabaseReset) this.tellOfNewDatabase();
     this.options.desktop.on("allWindowsClosed", () => {
-      // `keepRunning` only tells whether the program should go on without a window.
-      if (!this.background.keepRunning()) void this.quit();
+      // `keepsRunning` only tells whether the program should go on without a window.
+      if (!this.background.keepsRunning()) void this.quit();
     });
   }
 

@@ -19,7 +19,7 @@ export const isSameMail = (one: MailTraits, other: MailTraits): boolean =>
 const looseKey = (mail: MailTraits) => (mail.messageId === null ? null : traitsKey({ ...mail, size: 0 }));
 
 /** The exact matches for the wanted message, or else the single one that differs only in size. */
-export function findSameMail<T extends MailTraits>(wanted: MailTraits, found: readonly T[]): T[] {
+export function findClosestMatches<T extends MailTraits>(wanted: MailTraits, found: readonly T[]): T[] {
   const same = found.filter((each) => isSameMail(wanted, each));
   if (same.length > 0) return same;
   const alike = found.filter((each) => each.messageId !== null && looseKey(each) === looseKey(wanted));

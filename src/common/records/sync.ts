@@ -117,7 +117,7 @@ export interface SendRejection {
 }
 
 /** A delivery that the server accepted: a message to all its recipients, or to one of them. */
-export interface SentPart {
+export interface AcceptedDelivery {
   messageId: string;
   /** Set on a message's last delivery only. */
   draftId: string | null;

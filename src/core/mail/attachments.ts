@@ -65,7 +65,7 @@ function matchStored(attachments: Attachment[], stored: Attachment[]) {
 }
 
 /** Removes all attachments of a message, with their files. */
-export function dropAttachments(store: MailStore, messageId: string): void {
+export function deleteAttachments(store: MailStore, messageId: string): void {
   const gone = store.stmt("DELETE FROM attachments WHERE message_id = ? RETURNING local_path").all(messageId);
   removeFiles(
     store,

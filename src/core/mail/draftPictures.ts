@@ -1,4 +1,4 @@
-import { type DraftPictures, listPictureUrls } from "../../common/draftPictures";
+import { type DraftPictures, listBlobUrls } from "../../common/draftPictures";
 import { num, str } from "../store/rows";
 import { nextTurn } from "../turns";
 import type { MailStore } from "./mailStore";
@@ -60,7 +60,7 @@ export async function deleteUnusedPictures(store: MailStore, draftId: string): P
   await nextTurn();
   if (!store.db.open) return;
   const draft = store.stmt("SELECT data_json ->> '$.html' AS html FROM drafts WHERE id = ?").get(draftId);
-  const named = new Set(listPictureUrls(str(draft?.html)));
+  const named = new Set(listBlobUrls(str(draft?.html)));
   for (const { id, name } of chunksOf(store, draftId)) {
     if (named.has(name)) continue;
     store.stmt("DELETE FROM draft_picture_pieces WHERE rowid = ?").run(id);

@@ -290,7 +290,7 @@ export function deleteMessages(store: MailStore, ids: string[]): void {
 /**
  * Removes all mail of an account or folder in small steps: a large mailbox would take many seconds at once.
  */
-export async function deleteAllMail(
+export async function deleteMailOf(
   store: MailStore,
   owner: { accountId: string } | { folderId: string },
 ): Promise<void> {

@@ -62,10 +62,10 @@ export function embedDataImages(
   pictures: DraftPictures = new Map(),
 ): { html: string; images: InlineImage[] } {
   const images = new InlineImages();
-  const embedded = embedPictures(replaceDataUrls(html, images), (name) => {
-    const dataUrl = pictures.get(name) ?? "";
+  const embedded = embedPictures(replaceDataUrls(html, images), (url) => {
+    const dataUrl = pictures.get(url) ?? "";
     const [start, type] = DATA_URL.exec(dataUrl) ?? [];
-    return start && type ? images.add(type, dataUrl.slice(start.length)) : name;
+    return start && type ? images.add(type, dataUrl.slice(start.length)) : url;
   });
   return { html: embedded, images: images.all };
 }

@@ -1,4 +1,4 @@
-import { withoutCredentials } from "./credentials";
+import { redactCredentialsLine } from "./credentials";
 import { createExactReplacer, type Replacer } from "./exactValues";
 import { hideFolderFields, hidePersonalFields, hideSecretFields, isStandardFolderName } from "./fields";
 import { hideHosts, hideUrls } from "./hideHosts";
@@ -160,7 +160,7 @@ function replacersFor(context: RedactionContext): ExactReplacers {
 
 function redactCore(line: string, exact: ExactReplacers): string {
   const text = exact.hideHomeDir(exact.hideSecrets(line.replace(INVISIBLE, "")));
-  const credentialsLine = withoutCredentials(text);
+  const credentialsLine = redactCredentialsLine(text);
   if (credentialsLine !== null) return credentialsLine;
   return hideNetworkAndFiles(exact.hideFolders(exact.hideNames(hidePatterns(text))));
 }

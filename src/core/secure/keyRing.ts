@@ -67,7 +67,7 @@ export class DesktopKeyring {
   async smimeCertsFor(emails: string[]): Promise<Map<string, string>> {
     const found = new Map<string, string>();
     for (const email of emails.map((address) => address.toLowerCase())) {
-      const [best] = await this.certificates.certificatesFor(email);
+      const [best] = await this.certificates.encryptionCertificatesFor(email);
       if (best) found.set(email, best.pem);
     }
     return found;

@@ -25,7 +25,7 @@ describe("a certificate", () => {
     return { pem, fingerprint: certInfo(pem).fingerprint };
   };
   const bestCertificate = async (email: string) =>
-    (await certificates.certificatesFor(email))[0]?.fingerprint;
+    (await certificates.encryptionCertificatesFor(email))[0]?.fingerprint;
 
   it("counts only for an address that it names, in whichever way the domain is written", async () => {
     const device = certificate("device", "/CN=Printer 7");

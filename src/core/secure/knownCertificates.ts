@@ -16,7 +16,7 @@ export class KnownCertificates {
   ) {}
 
   /** The certificates to encrypt to, the best one first. */
-  async certificatesFor(email: string): Promise<Certificate[]> {
+  async encryptionCertificatesFor(email: string): Promise<Certificate[]> {
     const trusted = this.db.listCertificates("ca").filter((authority) => authority.email === email);
     const known = [...this.db.certificatesFor(email), ...trusted];
     const certified = known.filter(({ source }) => source !== "unverified");

@@ -18,7 +18,7 @@ export const mailCrypto = {
   pgpCanEncrypt: pgpKeys.canEncrypt,
   mergePgpKeys: pgpKeys.mergeKeys,
   readPgpKeys: pgpKeys.readKeys,
-  readPgpKeyFile: async (file: Uint8Array) => pgpKeys.readKeyFile(file),
+  armorPgpKeyFile: async (file: Uint8Array) => pgpKeys.armorKeyFile(file),
   generatePgpKey: pgpKeys.generateKeyPair,
   checkPgpPassphrase: pgpKeys.checkPassphrase,
   // Some programs protect such a file so that checking its password is slow.

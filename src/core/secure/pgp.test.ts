@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { encryptMessage, signMessage, unwrapPgp } from "./pgp";
-import { generateKeyPair, readKeyFile, readKeys } from "./pgpKeys";
+import { armorKeyFile, generateKeyPair, readKeys } from "./pgpKeys";
 import { Partners } from "./testing/partners";
 
 const partners = new Partners();
@@ -161,7 +161,7 @@ it("refuses a small message that unpacks to a huge one", async () => {
 it("reads every key of an export, each with its own secret", async () => {
   partners.gpg("--quick-gen-key", "Carol <carol@example.org>", "ed25519", "sign", "never");
   const text = [["--export"], ["--export-secret-keys", "--armor"]]
-    .map((options) => readKeyFile(partners.gpg(...options)))
+    .map((options) => armorKeyFile(partners.gpg(...options)))
     .join("\n");
   const read = await readKeys(text);
   expect(read.filter(({ info }) => !info.isPrivate)).toHaveLength(3);

@@ -104,7 +104,7 @@ export async function readKeys(text: string): Promise<ParsedPgpKey[]> {
 }
 
 /** A key file contains either armour or bare packets. Packets have their first bit set, unlike text. */
-export function readKeyFile(file: Uint8Array): string {
+export function armorKeyFile(file: Uint8Array): string {
   const bytes = asBuffer(file);
   const isText = bytes.includes("-----BEGIN PGP") || (bytes[0] ?? 0) < 0x80;
   return isText ? bytes.toString("utf8") : armor(enums.armor.publicKey, bytes);

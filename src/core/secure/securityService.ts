@@ -136,7 +136,7 @@ export class SecurityService {
 
   /** The text of a key file, which may hold bare packets. */
   readPgpFile(file: Uint8Array): Promise<string> {
-    return this.crypto.readPgpKeyFile(file);
+    return this.crypto.armorPgpKeyFile(file);
   }
 
   /** Each key counts only for the addresses that are beyond doubt; `confirmPgp` adds others. */

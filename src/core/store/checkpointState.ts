@@ -7,4 +7,4 @@ export interface WriteAheadLog {
   state: Int32Array<SharedArrayBuffer>;
 }
 
-export const [FREE, RUNNING, STOPPED] = [0, 1, 2] as const;
+export const [IDLE, CHECKPOINTING, CLOSING] = [0, 1, 2] as const;

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import Database from "better-sqlite3-multiple-ciphers";
 import { exposeToMainThread } from "../workerThreads/exposeToMainThread";
-import { FREE, RUNNING, type WriteAheadLog } from "./checkpointState";
+import { CHECKPOINTING, IDLE, type WriteAheadLog } from "./checkpointState";
 
 const BURST_MS = 200;
 
@@ -9,7 +9,7 @@ let isPlanned = false;
 
 function checkpoint({ path, pragmas, state }: WriteAheadLog): boolean {
   // The database is being closed, so the checkpoint is no longer needed.
-  if (Atomics.compareExchange(state, 0, FREE, RUNNING) !== FREE) return true;
+  if (Atomics.compareExchange(state, 0, IDLE, CHECKPOINTING) !== IDLE) return true;
   let db: Database.Database | undefined;
   try {
     db = new Database(path, { fileMustExist: true });
@@ -18,7 +18,7 @@ function checkpoint({ path, pragmas, state }: WriteAheadLog): boolean {
     return result?.log === result?.checkpointed;
   } finally {
     db?.close();
-    Atomics.store(state, 0, FREE);
+    Atomics.store(state, 0, IDLE);
     Atomics.notify(state, 0);
   }
 }

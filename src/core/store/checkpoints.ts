@@ -1,6 +1,6 @@
 import { statSync } from "node:fs";
 import { createThreadProxy } from "../workerThreads/workThread";
-import { FREE, RUNNING, STOPPED, type WriteAheadLog } from "./checkpointState";
+import { CHECKPOINTING, CLOSING, IDLE, type WriteAheadLog } from "./checkpointState";
 import type { CheckpointWork } from "./checkpointThread";
 
 /** The log size from which a checkpoint is worthwhile. */
@@ -60,7 +60,8 @@ export class Checkpoints {
   /** Waits for a running checkpoint; the database can be closed afterwards. */
   stop(): void {
     const { state } = this.log;
-    while (Atomics.compareExchange(state, 0, FREE, STOPPED) === RUNNING) Atomics.wait(state, 0, RUNNING);
+    while (Atomics.compareExchange(state, 0, IDLE, CLOSING) === CHECKPOINTING)
+      Atomics.wait(state, 0, CHECKPOINTING);
   }
 }
 

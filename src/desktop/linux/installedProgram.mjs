@@ -66,7 +66,7 @@ export function rollBackUpdate(programId) {
  * @param {string} programId
  * @param {string} folder
  */
-export const isInstalled = (programId, folder) => isSameFolder(installedProgram(programId), folder);
+export const isInstalledUpdate = (programId, folder) => isSameFolder(installedProgram(programId), folder);
 
 /**
  * @param {string} a
@@ -94,7 +94,7 @@ export function newerProgram(programId, folder) {
  * @param {string} folder
  */
 export function rememberCheckout(programId, folder) {
-  const isUpdate = isInstalled(programId, folder) || isSameFolder(previousProgram(programId), folder);
+  const isUpdate = isInstalledUpdate(programId, folder) || isSameFolder(previousProgram(programId), folder);
   if (!isUpdate) process.env.NUVELOMAIL_CHECKOUT ??= folder;
 }
 

@@ -12,7 +12,7 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { isInstalled, newerProgram, rollBackUpdate } from "./installedProgram.mjs";
+import { isInstalledUpdate, newerProgram, rollBackUpdate } from "./installedProgram.mjs";
 import { SourceInstaller } from "./installer";
 import { nodeOf } from "./ownNode.mjs";
 
@@ -67,7 +67,7 @@ it("builds an update beside the program, and starts it from then on", async () =
   }
   const installed = join(folder, ID, "program");
   expect(newerProgram(ID, here)).toBe(installed);
-  expect([installed, here].map((place) => isInstalled(ID, place))).toEqual([true, false]);
+  expect([installed, here].map((place) => isInstalledUpdate(ID, place))).toEqual([true, false]);
   writeFileSync(join(here, "package.json"), '{"version":"0.11.0"}');
   expect(newerProgram(ID, here)).toBeNull();
   installer.restartProgram(["--a", "b"]);

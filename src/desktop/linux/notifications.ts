@@ -1,4 +1,4 @@
-import { escapeMarkup } from "../../common/escapeHtml";
+import { escapeTextContent } from "../../common/escapeHtml";
 import type { Notification, Notifications, ShownNotification } from "../desktop";
 import type { DBus } from "./dbus";
 
@@ -57,7 +57,7 @@ export class BusNotifications implements Notifications {
     const hints: [string, [string, unknown]][] = [["desktop-entry", ["s", this.program.id]]];
     if (silent) hints.push(["suppress-sound", ["b", true]]);
     else hints.push(["sound-name", ["s", "message-new-email"]]);
-    const text = capabilities.includes("body-markup") ? escapeMarkup(body) : body;
+    const text = capabilities.includes("body-markup") ? escapeTextContent(body) : body;
     const defaultTimeout = -1;
     const [id] = await this.bus.call({
       ...SERVICE,

@@ -7,7 +7,7 @@ import { Refusal } from "../../common/codedError";
 it("an account whose removal was interrupted by a quit is gone at the next start", async () => {
   const before = engineWithMail();
   const { email } = before.store.getAccount("me")!;
-  before.store.deleteAllMail = () => new Promise(() => {});
+  before.store.deleteMailOf = () => new Promise(() => {});
   void before.engine.accounts.remove("me");
   await eventually(() => before.store.listRemovedAccounts().length === 1);
   await before.quit();

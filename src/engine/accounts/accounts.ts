@@ -107,7 +107,7 @@ export async function finishRemoval(
   const { store, secrets } = context;
   secrets.delete(secretRef);
   secrets.delete(contactsSecretRef(id));
-  await store.deleteAllMail({ accountId: id });
+  await store.deleteMailOf({ accountId: id });
   await store.book.removeContactsInSteps({ accountId: id });
   store.deleteAccount(id);
   context.notifyServices("onAccountRemoved", id);

@@ -55,7 +55,7 @@ function eventsOf(context: EngineContext): SyncWorkerEvents {
     onCategoryChanged: (accountId, changes) => context.notifyServices("onTabsReassigned", accountId, changes),
     onTrackingChanged: (tracked, recipient) =>
       context.notifyServices("onReadStatusChanged", tracked, recipient),
-    onSent: (accountId, part) => context.notifyServices("onSent", accountId, part),
+    onSent: (accountId, delivery) => context.notifyServices("onSent", accountId, delivery),
     onSendRejected: (accountId, rejection) => context.notifyServices("onSendRejected", accountId, rejection),
     onSendPartial: (accountId, partial) => context.notifyServices("onSendPartial", accountId, partial),
     onStatus: (accountId, report) => context.setSyncStatus(accountId, report),

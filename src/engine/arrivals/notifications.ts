@@ -37,7 +37,7 @@ export class NewMailNotifications implements EngineService {
   }
 
   onLockChanged(locked: boolean): void {
-    if (locked) this.context.toaster.closeSecrets();
+    if (locked) this.context.notifier.closeSecrets();
   }
 
   /** Copies a code, and later clears it from the clipboard unless something else has replaced it. */
@@ -51,7 +51,7 @@ export class NewMailNotifications implements EngineService {
     const clear = async () => {
       if ((await clipboard.read()) === code) clipboard.clear();
     };
-    setTimeout(() => inBackground(clear), deps.testOverrides?.codeClearMs ?? CODE_CLEAR_MS).unref();
+    setTimeout(() => inBackground(clear), deps.testOverrides?.clipboardClearMs ?? CODE_CLEAR_MS).unref();
   }
 
   /** Only downloads the body if the mail looks likely to contain a code, and waits for it only briefly. */
@@ -69,14 +69,14 @@ export class NewMailNotifications implements EngineService {
   }
 
   private announceCode(message: MessageSummary, code: string): void {
-    const { toaster, deps } = this.context;
+    const { notifier, deps } = this.context;
     const title = this.senderOf(message);
     if (deps.lock.isLocked()) {
-      toaster.show(title, this.context.translate("notify.codeHidden"), message.id);
+      notifier.show(title, this.context.translate("notify.codeHidden"), message.id);
       return;
     }
     const body = `${this.context.translate("notify.code", { code })}\n${this.context.translate("notify.clickToCopy")}`;
-    toaster.show(title, body, message.id, () => !deps.lock.isLocked() && this.copyCode(code), {
+    notifier.show(title, body, message.id, () => !deps.lock.isLocked() && this.copyCode(code), {
       isSecret: true,
       action: this.context.translate("notify.copyCode"),
       code,
@@ -84,18 +84,18 @@ export class NewMailNotifications implements EngineService {
   }
 
   private announce(mail: MessageSummary[]): void {
-    const { toaster, store } = this.context;
+    const { notifier, store } = this.context;
     const [first] = mail as [MessageSummary];
     const subjectOf = ({ subject }: MessageSummary) => subject || this.context.translate("common.noSubject");
     const isSecret = mail.some(({ subject }) => findSignInCode({ subject, text: "" }));
     if (mail.length === 1) {
       const tab = listedTab(first.category, store.getSettings().inbox);
       const place = tab === "primary" ? "" : `${this.context.translate(`tabs.${tab}`)} · `;
-      toaster.show(this.senderOf(first), place + subjectOf(first), first.id, undefined, { isSecret });
+      notifier.show(this.senderOf(first), place + subjectOf(first), first.id, undefined, { isSecret });
       return;
     }
     const subjects = mail.slice(0, 3).map(subjectOf).join(" · ");
-    toaster.show(
+    notifier.show(
       this.context.translate("notify.newMany", { n: mail.length }),
       subjects,
       first.id,

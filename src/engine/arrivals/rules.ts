@@ -175,7 +175,7 @@ export class Rules implements EngineService {
       const folder = store.getFolder(folderId);
       if (folder) moveTo(context, store.getMessages(idsOf(group)), folder);
       for (const { id, category } of group) store.cats.move([id], category, "user");
-      context.refreshFolder(group[0]!.accountId, folderId);
+      context.announceFolderChange(group[0]!.accountId, folderId);
     }
   }
 }

@@ -6,7 +6,7 @@ import type { Draft } from "../../common/records/drafts";
 import { nowIso } from "../../core/ids";
 import { defaultSecure, encryptedSecureOptions, trackingDefaults } from "../accounts/identities";
 import { type EngineContext, type EngineService, inBackground } from "../context";
-import { withCurrentAttachmentPaths } from "../mail/currentPaths";
+import { withMigratedAttachmentPaths } from "../mail/migratedPaths";
 import type { Inverse } from "../undoStack";
 import type { LetterStates } from "./letterStates";
 import { OtherDevices } from "./otherDevices";
@@ -69,7 +69,7 @@ export class Drafts implements EngineService {
     const draft = store.getDraftWithoutPictures(id);
     return (
       draft &&
-      embedDraftPictures(withCurrentAttachmentPaths(this.context, draft), await store.readDraftPictures(id))
+      embedDraftPictures(withMigratedAttachmentPaths(this.context, draft), await store.readDraftPictures(id))
     );
   }
 
@@ -159,7 +159,7 @@ export class Drafts implements EngineService {
       .rowsOf(metadata)
       .filter(({ folderId }) => store.getFolder(folderId)?.role === "all");
     store.deleteMessages(inAllMail.map(({ id }) => id));
-    for (const { folderId } of inAllMail) this.context.refreshFolder(metadata.accountId, folderId);
+    for (const { folderId } of inAllMail) this.context.announceFolderChange(metadata.accountId, folderId);
     this.refreshDraftList(metadata.accountId);
     return undo;
   }
@@ -208,7 +208,7 @@ export class Drafts implements EngineService {
   /** Call when a letter appears or changes in the list of drafts. */
   refreshDraftList(accountId: string): void {
     const folder = this.context.store.findFolderByRole(accountId, "drafts");
-    if (folder) this.context.refreshFolder(accountId, folder.id);
+    if (folder) this.context.announceFolderChange(accountId, folder.id);
   }
 }
 

@@ -1,4 +1,4 @@
-import { type DraftPictures, listPictureUrls } from "../../common/draftPictures";
+import { type DraftPictures, listBlobUrls } from "../../common/draftPictures";
 import type { Draft } from "../../common/records/drafts";
 import type { MailDb } from "../../core/mailDb";
 
@@ -31,7 +31,7 @@ export class HeldPictures {
   async of({ id, html }: Draft): Promise<DraftPictures> {
     const held = this.byDraft.get(id);
     await this.storing.get(id);
-    const named = listPictureUrls(html).map((address) => {
+    const named = listBlobUrls(html).map((address) => {
       const dataUrl = held?.get(address);
       if (!dataUrl) throw new Error("A picture of this message is missing. Remove it and add it again.");
       return [address, dataUrl] as const;

@@ -1,6 +1,6 @@
 import { eventKey, parseICalendar } from "../../common/calendar/parseICalendar";
 import type { InviteResponse } from "../../common/records/calendar";
-import type { SentPart } from "../../common/records/sync";
+import type { AcceptedDelivery } from "../../common/records/sync";
 import type { EngineContext, EngineService } from "../context";
 import type { LetterStates } from "./letterStates";
 
@@ -26,7 +26,7 @@ export class InviteAnswers implements EngineService {
   }
 
   /** A letter can be sent to each recipient separately; only the last delivery has the `draftId`. */
-  onSent(_accountId: string, { draftId }: SentPart): void {
+  onSent(_accountId: string, { draftId }: AcceptedDelivery): void {
     const answer = draftId ? this.answerIn(draftId) : null;
     if (answer) this.context.store.setInviteResponse(answer);
   }

@@ -4,10 +4,10 @@ import { errorText, firstLine } from "../../common/errors";
 import { failureText } from "../../common/i18n/failureText";
 import { formatSize } from "../../common/messageSize";
 import type { Draft, SendErrorNote } from "../../common/records/drafts";
-import type { SendPartial, SendRejection, SentPart, SizeLimit } from "../../common/records/sync";
+import type { AcceptedDelivery, SendPartial, SendRejection, SizeLimit } from "../../common/records/sync";
 import { nowIso } from "../../core/ids";
 import type { EngineContext, EngineService } from "../context";
-import type { ToastTarget } from "../toaster";
+import type { NotificationTarget } from "../notifier";
 import type { Drafts } from "./drafts";
 import type { LetterStates } from "./letterStates";
 
@@ -48,7 +48,7 @@ export class SendReports implements EngineService {
    * "Sent" is only reported once the server has accepted the mail. If each recipient gets a message of their own, only
    * the last of these parts has a `draftId`.
    */
-  onSent(accountId: string, { draftId }: SentPart): void {
+  onSent(accountId: string, { draftId }: AcceptedDelivery): void {
     if (draftId) this.context.emit("send:sent", { draftId, accountId });
   }
 
@@ -129,9 +129,9 @@ export class SendReports implements EngineService {
   }
 
   /** A focused window shows the failure itself, unless the lock screen hides it. */
-  private notify(title: string, body: string, target: ToastTarget): void {
+  private notify(title: string, body: string, target: NotificationTarget): void {
     const { window, lock } = this.context.deps;
-    if (!window()?.focused || lock.isLocked()) this.context.toaster.show(title, body, target);
+    if (!window()?.focused || lock.isLocked()) this.context.notifier.show(title, body, target);
   }
 
   private subjectOrPlaceholder(subject: string): string {

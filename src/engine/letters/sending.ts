@@ -8,7 +8,7 @@ import { processInTurns } from "../../core/turns";
 import { cancelQueuedSend, enqueueSend } from "../../providers/imap/enqueueSend";
 import { senderName } from "../accounts/identities";
 import { type EngineContext, type EngineService, inBackground } from "../context";
-import { withCurrentAttachmentPaths } from "../mail/currentPaths";
+import { withMigratedAttachmentPaths } from "../mail/migratedPaths";
 import { checkAttachedFiles } from "./attachedFiles";
 import { readEncryptedFile } from "./composeFiles";
 import type { Drafts } from "./drafts";
@@ -79,7 +79,7 @@ export class Sending implements EngineService {
 
   private async accept(input: Draft, pictures: DraftPictures): Promise<{ undoUntil: string | null }> {
     if (recipientsOf(input).length === 0) throw new Error("Add at least one recipient.");
-    await checkAttachedFiles(withCurrentAttachmentPaths(this.context, input).attachments);
+    await checkAttachedFiles(withMigratedAttachmentPaths(this.context, input).attachments);
     this.states.assertAllows(input.id, "send");
 
     const isScheduled = input.sendAt !== null && input.sendAt > nowIso();
@@ -169,7 +169,7 @@ export class Sending implements EngineService {
   private async build({ draft: stored, pictures }: Letter, account: Account): Promise<PreparedSend> {
     // Its address may have been removed since it was scheduled.
     const identityEmail = sendingIdentity(account, stored.identityEmail)?.email ?? account.email;
-    const draft = withCurrentAttachmentPaths(this.context, { ...stored, identityEmail });
+    const draft = withMigratedAttachmentPaths(this.context, { ...stored, identityEmail });
     await checkAttachedFiles(draft.attachments);
     const built = await prepareSend(draft, account, {
       trackingServiceUrl: this.context.store.getSettings().trackingServiceUrl,

@@ -10,7 +10,7 @@ import { isUid } from "../../providers/imap/uids";
 import { senderName } from "../accounts/identities";
 import type { EngineContext } from "../context";
 import { deleteForever } from "../mail/changeMail";
-import { withCurrentAttachmentPaths } from "../mail/currentPaths";
+import { withMigratedAttachmentPaths } from "../mail/migratedPaths";
 import { readEncryptedFile } from "./composeFiles";
 import type { LetterStates } from "./letterStates";
 
@@ -39,7 +39,7 @@ export class ServerCopies {
   /** Queues a copy for the server. The draft is safe without it, so a failure is only logged. */
   async queueUpload(savedDraft: Draft, pictures?: DraftPictures): Promise<void> {
     const { store } = this.context;
-    const draft = withCurrentAttachmentPaths(this.context, savedDraft);
+    const draft = withMigratedAttachmentPaths(this.context, savedDraft);
     const { id, accountId } = draft;
     this.lastCopyAt.set(id, Date.now());
     const account = store.getAccount(accountId);
@@ -148,7 +148,7 @@ export class ServerCopies {
     const copy = folder && store.findIdByRemoteId(folder.id, remoteDraftId);
     if (!copy) return;
     store.deleteMessages([copy]);
-    this.context.refreshFolder(accountId, folder.id);
+    this.context.announceFolderChange(accountId, folder.id);
   }
 }
 

@@ -11,7 +11,7 @@ export const idsOf = (items: readonly { id: string }[]): string[] => items.map((
 /** Tells the window about changed messages, once per folder. */
 export function touchFolders(context: EngineContext, ids: readonly string[]): void {
   for (const { accountId, id } of context.store.listFoldersContaining(ids))
-    context.refreshFolder(accountId, id);
+    context.announceFolderChange(accountId, id);
 }
 
 /** Tells the window that inboxes look different, though no message was added, moved or flagged. */

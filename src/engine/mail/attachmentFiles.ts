@@ -32,7 +32,7 @@ export async function saveAttachment(
  * Deletes the attachment files of deleted mail, which the store leaves on disk. Also encrypts, once, the files that
  * were stored before encryption was introduced.
  */
-export class AttachmentFiles implements EngineService {
+export class AttachmentMaintenance implements EngineService {
   constructor(private readonly context: EngineContext) {
     if (context.store.getKv(ALL_ENCRYPTED, false)) context.deps.vault.refuseUnencrypted();
   }

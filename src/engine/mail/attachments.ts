@@ -4,7 +4,7 @@ import { dataUrl } from "../../core/files/dataUrl";
 import { savedFileName } from "../../core/files/fileNames";
 import type { EngineContext } from "../context";
 import type { Feature } from "../feature";
-import { AttachmentFiles } from "./attachmentFiles";
+import { AttachmentMaintenance } from "./attachmentFiles";
 import { ReceivedFiles } from "./content";
 import { Preview } from "./preview";
 
@@ -17,7 +17,7 @@ export function attachmentsFeature(context: EngineContext) {
   const files = new ReceivedFiles(context);
   const preview = new Preview(desktop, files, automated);
   return {
-    services: [new AttachmentFiles(context), preview],
+    services: [new AttachmentMaintenance(context), preview],
     requests: {
       attachments: {
         open: (id) => preview.open(id),

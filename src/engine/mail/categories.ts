@@ -46,15 +46,15 @@ export function categoriesFeature(context: EngineContext) {
           if (ids.some(localDraftId)) throw new Refusal("letter-stays");
         },
         async always(sender, category) {
-          const changed = await store.cats.setOverride(sender, requireCategory(category));
+          const movedCount = await store.cats.setOverride(sender, requireCategory(category));
           redrawInboxes(context);
-          return changed;
+          return movedCount;
         },
         overrides: () => store.cats.listOverrides(),
         async removeOverride(sender) {
-          const changed = await store.cats.removeOverride(sender);
+          const resortedCount = await store.cats.removeOverride(sender);
           redrawInboxes(context);
-          return changed;
+          return resortedCount;
         },
         normalizeSender: senderKey,
         pending: () => store.cats.pendingCount(),

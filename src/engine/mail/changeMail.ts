@@ -36,7 +36,7 @@ export function applyFlags(
       const remoteIds = remoteIdsOf(group);
       store.enqueue(accountId, "setFlags", { kind: "setFlags", folderId, ids, remoteIds, patch });
     });
-    context.refreshFolder(accountId, folderId);
+    context.announceFolderChange(accountId, folderId);
     context.kick(accountId);
   }
   return () => {
@@ -75,8 +75,8 @@ export function moveTo(
         remoteIds: remoteIdsOf(group),
       });
     });
-    context.refreshFolder(accountId, fromFolderId);
-    context.refreshFolder(accountId, destination.id);
+    context.announceFolderChange(accountId, fromFolderId);
+    context.announceFolderChange(accountId, destination.id);
     context.kick(accountId);
   }
   return () => {
@@ -153,7 +153,7 @@ export function deleteForever(context: EngineContext, messages: readonly Message
       const remoteIds = remoteIdsOf(group);
       store.enqueue(accountId, "delete", { kind: "delete", folderId, ids: deleted, remoteIds });
     });
-    context.refreshFolder(accountId, folderId);
+    context.announceFolderChange(accountId, folderId);
     context.kick(accountId);
   }
 }

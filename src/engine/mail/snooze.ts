@@ -44,7 +44,7 @@ export class SnoozeAlarm implements EngineService {
     const subjects = messages
       .slice(0, 3)
       .map(({ subject }) => subject || context.translate("common.noSubject"));
-    context.toaster.show(title, subjects.join(" · "));
+    context.notifier.show(title, subjects.join(" · "));
   }
 }
 

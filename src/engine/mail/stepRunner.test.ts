@@ -11,7 +11,7 @@ it("reports folders that change at every step only now and then", async () => {
       for (const folder of ["inbox", "archive"]) changed.set(folder, "me");
       return work();
     },
-    refreshFolder: (_: string, folder: string) => told.push(folder),
+    announceFolderChange: (_: string, folder: string) => told.push(folder),
   };
   const steps = new StepRunner(context as unknown as EngineContext);
   let turns = 0;

@@ -40,7 +40,7 @@ export class StepRunner {
     // Folders that change again meanwhile are announced next time.
     for (const [folderId, accountId] of [...this.changed]) {
       await nextTurn();
-      if (this.changed.delete(folderId)) this.context.refreshFolder(accountId, folderId);
+      if (this.changed.delete(folderId)) this.context.announceFolderChange(accountId, folderId);
     }
   }
 }

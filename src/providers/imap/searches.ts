@@ -4,7 +4,7 @@ import type { MessageEnvelope } from "../../common/records/messages";
 import type { UidFilter, UidListing } from "../../common/records/sync";
 import { parseHeaderFields } from "../../core/categories/headers";
 import { withoutBrackets } from "../../core/mime/messageId";
-import { findSameMail, isSameMail, type ListedMail, type MailTraits } from "../mailTraits";
+import { findClosestMatches, isSameMail, type ListedMail, type MailTraits } from "../mailTraits";
 import { fetchEnvelopes, fetchTraits } from "./envelopes";
 import type { ImapConnection } from "./imapConnection";
 import { uidSets } from "./uids";
@@ -125,7 +125,9 @@ export function findMail(
         const listed: ListedMail[] = [];
         for (const range of found ? uidSets(found) : ["1:*"])
           listed.push(...(await fetchTraits(client, range)));
-        return exactly ? listed.filter((each) => isSameMail(wanted, each)) : findSameMail(wanted, listed);
+        return exactly
+          ? listed.filter((each) => isSameMail(wanted, each))
+          : findClosestMatches(wanted, listed);
       };
       // Some servers refuse header searches, or all but the simplest searches.
       const withId = messageId !== null && (await search({ header: { "Message-ID": messageId } }));

@@ -1,5 +1,5 @@
 import { classifyAccountError } from "../../common/accountErrors";
-import { allErrorText, type ErrorFields, errorFields, errorText } from "../../common/errors";
+import { type ErrorFields, errorFields, errorText, errorTextWithReply } from "../../common/errors";
 import type { AccountErrorCode } from "../../common/records/sync";
 
 const MAILBOX_FULL = /\b5\.2\.2\b|mailbox (is )?full|over quota|quota exceeded|insufficient storage/i;
@@ -22,7 +22,7 @@ const SIGN_IN_REPLIES = [530, 534, 535, 538];
 /** Classifies a failed send: "too-big" and "rejected" are final, and anything else is worth retrying. */
 export function classifySendError(error: unknown): AccountErrorCode {
   const fields = errorFields(error);
-  const allText = allErrorText(error);
+  const allText = errorTextWithReply(error);
   // A reply code for a temporary failure takes precedence over the text of the reply.
   const { responseCode = 0 } = fields;
   if (responseCode >= 420 && responseCode < 500) return classifyAccountError(error);

@@ -50,7 +50,7 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
   useLetterSuspect(draft);
   const [openDraft] = useState(() => new OpenDraft(draft));
   const [error, setError] = useState<string | null>(null);
-  const { schedule, reschedule, rescheduleLetter, canClose } = useSchedule(openDraft);
+  const { schedule, editTime, rescheduleLetter, canClose } = useSchedule(openDraft);
   const { showFormatting, toggleFormatting } = useFormattingSwitch();
   const textStyle = useComposeTextStyle();
   const size = useMessageSize(openDraft, draft);
@@ -111,7 +111,7 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
   const sendAtTime = () => {
     if (schedule) return void send();
     // An empty field would send the letter now.
-    reschedule(UNFINISHED_TIME);
+    editTime(UNFINISHED_TIME);
     setError(t("snooze.futureOnly"));
   };
 
@@ -178,7 +178,7 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
           </Button>
           <ScheduleSend
             value={schedule}
-            onChange={reschedule}
+            onChange={editTime}
             onLeave={rescheduleLetter}
             onEnterKey={sendAtTime}
           />

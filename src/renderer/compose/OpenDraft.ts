@@ -21,7 +21,7 @@ export class OpenDraft {
   }
 
   /** Waits for the queued changes. Until they finish, the text and the sender may not match. */
-  waitForChanges(): Promise<void> {
+  waitForSlowChanges(): Promise<void> {
     return this.slowChanges.run(() => {});
   }
 

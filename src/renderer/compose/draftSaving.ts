@@ -50,7 +50,7 @@ export function useClosing(openDraft: OpenDraft, editor: Editor, setError: (mess
   };
 
   const close = async () => {
-    await openDraft.waitForChanges();
+    await openDraft.waitForSlowChanges();
     const last = readDraftToKeep();
     // A letter that is being sent is stored by the send itself.
     if (last && !openDraft.isSending) {

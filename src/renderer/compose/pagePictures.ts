@@ -1,5 +1,5 @@
 import { base64 } from "../../bridge/base64";
-import { embedPictures, listPictureUrls } from "../../common/draftPictures";
+import { embedPictures, listBlobUrls } from "../../common/draftPictures";
 import type { Draft } from "../../common/records/drafts";
 
 /**
@@ -46,10 +46,10 @@ export const withEmbeddedPictures = (html: string) => embedPictures(html, dataUr
 
 /** The size in bytes of each embedded picture, once per occurrence. */
 export function pictureSizes(html: string): number[] {
-  return listPictureUrls(html).flatMap((url) => pictureByUrl.get(url)?.sizeBytes ?? []);
+  return listBlobUrls(html).flatMap((url) => pictureByUrl.get(url)?.sizeBytes ?? []);
 }
 
-const heldIn = (html: string) => new Set(listPictureUrls(html).filter((url) => pictureByUrl.has(url)));
+const heldIn = (html: string) => new Set(listBlobUrls(html).filter((url) => pictureByUrl.has(url)));
 
 /** Sends the core the pictures that it needs to save or send the draft. It keeps them for later requests. */
 export function sendPicturesToCore({ id, html }: Pick<Draft, "id" | "html">): void {

@@ -37,7 +37,7 @@ export function useSending(draft: OpenDraft, { size, schedule, setError }: Sendi
     if (underWay.current) return;
     underWay.current = true;
     try {
-      await draft.waitForChanges();
+      await draft.waitForSlowChanges();
       const problem = recipientError(draft.current, t) ?? timeError(schedule, t);
       setError(problem);
       if (problem) return;

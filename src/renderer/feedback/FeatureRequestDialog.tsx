@@ -40,7 +40,7 @@ function FeatureRequest() {
       title={t("fr.request")}
       level="dialog"
       width="max-w-lg"
-      step={doneText}
+      refocusKey={doneText}
       onClose={() => useStore.getState().setFeatureRequestOpen(false)}
       footer={
         <>

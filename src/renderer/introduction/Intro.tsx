@@ -38,7 +38,7 @@ export function Intro() {
       // It opens above any sheet.
       level="dialog"
       // On each new card, the focus returns to the main button.
-      step={position}
+      refocusKey={position}
       closesOnOutsideClick={false}
       onClose={closeIntro}
       onKeyDown={onKeyDown}

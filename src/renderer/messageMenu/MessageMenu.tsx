@@ -25,7 +25,7 @@ function OpenMenu({ ids, x, y, opener }: NonNullable<ViewState["menu"]>) {
       gap={0}
       label={t("menu.title")}
       // Each view of the menu starts at its first item.
-      step={choosingFolder}
+      refocusKey={choosingFolder}
       onClose={(byKey) => (byKey ? closeMenuAndFocusList() : useStore.getState().closeMenu())}
       className="max-h-[80vh]! w-60"
     >

@@ -19,7 +19,7 @@ export function LabelItems({ ids, choices }: MenuSectionProps) {
       <MenuGroup showsHeading label={t("menu.labels")}>
         {labels.length === 0 && <p className="px-2.5 py-1 text-sm text-muted">{t("menu.noLabels")}</p>}
         {labels.map(({ id, name, color }) => {
-          const on = choices.hasLabel(id);
+          const on = choices.allHaveLabel(id);
           return (
             <MenuItem
               key={id}

@@ -16,7 +16,7 @@ export interface MenuChoices {
   senders: BlockSender[];
   /** The tab that all of them are in. */
   tab: InboxCategory | null;
-  hasLabel: (labelId: string) => boolean;
+  allHaveLabel: (labelId: string) => boolean;
 }
 
 const NO_PLACE_FOR_MAIL = new Set<FolderRole>(["all", "starred", "important", "drafts", "sent"]);
@@ -43,7 +43,7 @@ export function menuChoicesFor(ids: readonly string[], state: Store): MenuChoice
     inSpam: every((row) => messageRole(row, state.folders) === "spam"),
     senders: senders.length <= SENDERS_MAX ? senders : [],
     tab: tabs.size === 1 ? tab! : null,
-    hasLabel: (labelId) => every((row) => row.labels.includes(labelId)),
+    allHaveLabel: (labelId) => every((row) => row.labels.includes(labelId)),
   };
 }
 

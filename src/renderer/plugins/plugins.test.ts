@@ -3,7 +3,7 @@ import type { CatalogueEntry } from "../../common/records/plugins";
 import { describePluginError } from "./describePluginError";
 import { sliceBase64 } from "./frames/composeOperations";
 import { estimateSize, MESSAGE_SIZE_MAX } from "./frames/messageSize";
-import { mayOpenAgain, noteClosedByUser, runUserCommand } from "./frames/uiLimits";
+import { allowPopupsDuring, mayOpenAgain, noteClosedByUser } from "./frames/uiLimits";
 import { findEntries } from "./settings/catalogue";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -33,7 +33,7 @@ test("a dialog that the user closed reopens only on request or after a pause", a
   noteClosedByUser("dialog", id);
   expect([mayOpenAgain("dialog", id), mayOpenAgain("dialog", "com.example.other")]).toEqual([false, true]);
   vi.advanceTimersByTime(1);
-  await runUserCommand(id, async () => expect(mayOpenAgain("dialog", id)).toBe(true));
+  await allowPopupsDuring(id, async () => expect(mayOpenAgain("dialog", id)).toBe(true));
   expect(mayOpenAgain("dialog", id)).toBe(false);
   vi.advanceTimersByTime(30_000);
   expect(mayOpenAgain("dialog", id)).toBe(true);

@@ -6,10 +6,10 @@ import { useAccount } from "../people/usePeople";
 import { Button } from "../ui/Button";
 import { Spinner } from "../ui/Spinner";
 import { partstatInSentence, partstatText, useIdentityEmails } from "./attendance";
-import { isAnswerCurrent, type Partstat, type useInviteAnswer } from "./useInviteAnswer";
+import { type InviteAnswer, isAnswerCurrent, type useInviteAnswer } from "./useInviteAnswer";
 
 const ANSWERS: {
-  answer: Partstat;
+  answer: InviteAnswer;
   key: "accept" | "tentative" | "decline";
   icon: LucideIcon;
   activeClass: string;

@@ -7,10 +7,10 @@ import { useStore } from "../store/store";
 import { showFailure } from "../toasts/showFailure";
 import { partstatText } from "./attendance";
 
-export type Partstat = InviteResponseInput["partstat"];
+export type InviteAnswer = InviteResponseInput["partstat"];
 
 /** The answers being sent, by meeting. The user may leave the mail and reopen it in the meantime. */
-const answersBeingSent = new Map<string, { partstat: Partstat; sent: Promise<unknown> }>();
+const answersBeingSent = new Map<string, { partstat: InviteAnswer; sent: Promise<unknown> }>();
 
 /** Whether the answer is to the meeting as it is now. */
 export const isAnswerCurrent = (response: InviteResponse, event: CalendarEvent): boolean =>
@@ -21,7 +21,7 @@ export function useInviteAnswer(message: MessageSummary, attachment: Attachment,
   const t = useT();
   const { accountId, id: messageId } = message;
   const [response, setResponse] = useState<InviteResponse | null>(null);
-  const [sending, setSending] = useState<Partstat | null>(null);
+  const [sending, setSending] = useState<InviteAnswer | null>(null);
 
   const key = eventKey(event);
   const meetingKey = `${accountId} ${key}`;
@@ -52,7 +52,7 @@ export function useInviteAnswer(message: MessageSummary, attachment: Attachment,
     };
   }, [accountId, key, meetingKey]);
 
-  const respond = async (partstat: Partstat) => {
+  const respond = async (partstat: InviteAnswer) => {
     // The organizer has this answer already.
     if (response?.partstat === partstat && isAnswerCurrent(response, event)) return;
     setSending(partstat);

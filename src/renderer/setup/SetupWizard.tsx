@@ -76,7 +76,7 @@ function Frame({ step, title, subtitle, onClose, onEscape, children }: FrameProp
   const t = useT();
   return (
     <Modal
-      step={step}
+      refocusKey={step}
       onClose={onEscape}
       closesOnOutsideClick={false}
       position="grid place-items-center p-4"

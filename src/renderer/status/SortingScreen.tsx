@@ -45,7 +45,7 @@ export function SortingScreen() {
   return (
     <Modal
       // The button changes its meaning when the sorting ends.
-      step={finished}
+      refocusKey={finished}
       backdrop="bg-backdrop backdrop-blur-sm"
       className="animate-rise flex w-full max-w-md flex-col items-center gap-3 rounded-xl border bg-raised p-8 text-center shadow-float"
     >

@@ -1,4 +1,4 @@
-import { reloadAfterMissedEvents, subscribeToCore } from "./events";
+import { reloadAllButList, subscribeToCore } from "./events";
 import { explainError, isLockedError } from "./explainError";
 import { recoverFromCrash } from "./recovery";
 import type { GetStore, SetStore } from "./store";
@@ -50,7 +50,7 @@ export function bootActions(set: SetStore, get: GetStore): BootActions {
   async function start(): Promise<void> {
     subscribeToCore(set, get);
     await retryAfterUnlock(readFirstScreen);
-    reloadAfterMissedEvents(set, get);
+    reloadAllButList(set, get);
     set({ booted: true });
     retryAfterUnlock(() => recoverFromCrash(get)).catch(get().showFailure);
   }

@@ -18,13 +18,13 @@ export function subscribeToCore(set: SetStore, get: GetStore): void {
     if (locked) return;
     runWaitingRequest();
     if (!get().booted) return;
-    reloadAfterMissedEvents(set, get);
+    reloadAllButList(set, get);
     reloadListSoon();
   });
 }
 
 /** Reloads everything that missed events may have changed, except the list. */
-export function reloadAfterMissedEvents(set: SetStore, get: GetStore): void {
+export function reloadAllButList(set: SetStore, get: GetStore): void {
   void get().refreshAccounts();
   for (const { id } of get().accounts) void get().refreshFolders(id);
   void get().refreshLabels();

@@ -5,7 +5,7 @@ import { classes } from "./classes";
 import { IconButton } from "./IconButton";
 import { Modal, type ModalProps, ModalText, ModalTitle } from "./Modal";
 
-interface DialogProps extends Pick<ModalProps, "onClose" | "level" | "alert" | "step" | "onKeyDown"> {
+interface DialogProps extends Pick<ModalProps, "onClose" | "level" | "alert" | "refocusKey" | "onKeyDown"> {
   title: ReactNode;
   /** The buttons in the footer, the main one last. */
   footer?: ReactNode;

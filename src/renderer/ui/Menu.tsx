@@ -25,7 +25,7 @@ interface MenuProps extends Placement {
   /** `byKey` says whether a key (Escape or Tab) closed the menu. */
   onClose: (byKey: boolean) => void;
   /** Whenever this changes, the first item gets the focus again. */
-  step?: unknown;
+  refocusKey?: unknown;
   role?: "menu" | "listbox";
   label?: string;
   /** Its stacking level. */
@@ -52,7 +52,7 @@ export function Menu({
   anchor,
   opener = anchor instanceof Element ? anchor : undefined,
   onClose,
-  step,
+  refocusKey,
   role = "menu",
   label,
   layer = "z-50",
@@ -89,7 +89,7 @@ export function Menu({
   useEffect(() => {
     const frame = requestAnimationFrame(() => firstItem(panel.current)?.focus({ preventScroll: true }));
     return () => cancelAnimationFrame(frame);
-  }, [step]);
+  }, [refocusKey]);
   return (
     <Base.Root
       open

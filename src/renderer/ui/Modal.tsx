@@ -27,7 +27,7 @@ export interface ModalProps {
   /** A "dialog" covers open sheets; a "sheet" doesn't. */
   level?: "sheet" | "dialog";
   /** Whenever it changes, the focus goes to the `data-autofocus` control again. */
-  step?: unknown;
+  refocusKey?: unknown;
   /** Keys pressed inside; none of them reaches the page behind. */
   onKeyDown?: KeyboardEventHandler;
   onClick?: MouseEventHandler;
@@ -55,7 +55,7 @@ export function Modal({
   label,
   alert = false,
   level = "sheet",
-  step,
+  refocusKey,
   onKeyDown,
   onClick,
   position = "grid place-items-center p-6",
@@ -81,7 +81,7 @@ export function Modal({
   // biome-ignore lint/correctness/useExhaustiveDependencies: each step has its own first control
   useLayoutEffect(() => {
     focusFirst(panel.current);
-  }, [step]);
+  }, [refocusKey]);
 
   return (
     <Base.Root

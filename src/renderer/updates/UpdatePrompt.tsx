@@ -45,7 +45,7 @@ export function UpdatePrompt({ prompt }: { prompt: UpdatePromptState }) {
   return (
     <Dialog
       // Each new step gives the focus to its main button.
-      step={kind}
+      refocusKey={kind}
       level="dialog"
       width="max-w-lg"
       onClose={postpone}

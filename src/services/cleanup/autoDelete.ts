@@ -109,7 +109,7 @@ export class AutoDeleteRun {
     const uids = withoutMovedOut(store, folder, batch);
     const ids = uids.flatMap((uid) => store.findIdByRemoteId(folder.id, String(uid)) ?? []);
     store.setFlags(ids, { deleted: true });
-    context.refreshFolder(accountId, folder.id);
+    context.announceFolderChange(accountId, folder.id);
     try {
       await context.worker(accountId).remoteDelete(folder.id, uids, uidValidity);
       store.deleteMessages(ids);
@@ -117,7 +117,7 @@ export class AutoDeleteRun {
       store.setFlags(ids, { deleted: false });
       throw error;
     } finally {
-      context.refreshFolder(accountId, folder.id);
+      context.announceFolderChange(accountId, folder.id);
     }
     return uids;
   }

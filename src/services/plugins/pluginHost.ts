@@ -33,7 +33,7 @@ import type { CreatePluginHost } from "./plugins";
 import { Catalogue } from "./registry/catalogue";
 import { RegistryDocuments } from "./registry/documents";
 import { KillSwitch } from "./registry/killSwitch";
-import { PluginStatistics } from "./registry/statistics";
+import { PluginTelemetry } from "./registry/telemetry";
 import { PLUGIN_TRUSTED_KEYS, resolveTrustedKeys } from "./trust";
 
 const MINUTE_MS = 60_000;
@@ -56,7 +56,7 @@ export function createPluginHostFactory({
 export class PluginHost implements EngineService {
   /** Runs the plug-ins' hooks on every outgoing letter. */
   readonly sendHook: OutgoingLetters;
-  private readonly statistics: PluginStatistics;
+  private readonly telemetry: PluginTelemetry;
   private readonly installed: InstalledPlugins;
   private readonly failures: PluginFailures;
   private readonly hooks: Hooks;
@@ -87,17 +87,17 @@ export class PluginHost implements EngineService {
     const isLocked = () => lock.isLocked();
 
     const intervalMs = settings.statisticsIntervalMs ?? 30 * MINUTE_MS;
-    this.statistics = new PluginStatistics(store, { registryUrl, appVersion: deps.appVersion, intervalMs });
+    this.telemetry = new PluginTelemetry(store, { registryUrl, appVersion: deps.appVersion, intervalMs });
     this.frames = new BackgroundFrames(window, isLocked);
     this.installed = new InstalledPlugins(
       store,
       emit,
-      this.statistics,
+      this.telemetry,
       dependencies.ai,
       this.frames,
       appVersion,
     );
-    this.failures = new PluginFailures(this.installed, this.statistics, emit);
+    this.failures = new PluginFailures(this.installed, this.telemetry, emit);
     this.hooks = new Hooks(emit, isLocked);
     this.schedules = new Schedules(store, this.installed, this.hooks, this.failures, isLocked);
     const beforeSendTimeoutMs = settings.hookTimeoutMs ?? BEFORE_SEND_TIMEOUT_MS;
@@ -202,7 +202,7 @@ export class PluginHost implements EngineService {
     const { settings } = this;
     this.killSwitch.load();
     this.catalogue.load();
-    this.statistics.start();
+    this.telemetry.start();
     const later = (ms: number, work: () => Promise<unknown>) =>
       this.timers.push(setTimeout(() => inBackground(work), ms));
     const every = (ms: number, work: () => Promise<unknown>) =>
@@ -217,7 +217,7 @@ export class PluginHost implements EngineService {
   stop(): void {
     for (const timer of this.timers) clearTimeout(timer);
     this.accountSync.stop();
-    this.statistics.stop();
+    this.telemetry.stop();
     this.hooks.stop();
   }
 
@@ -296,7 +296,7 @@ export class PluginHost implements EngineService {
     this.context.secrets.delete(secretsRef(id));
     this.accountSync.recordRemoval(plugin);
     await Promise.all([
-      this.files.removeOtherVersions(id),
+      this.files.removeUnusedVersions(id),
       this.context.deps.desktop.clearPartition(signInPartition(id)),
     ]);
   }

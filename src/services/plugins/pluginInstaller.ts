@@ -161,7 +161,7 @@ export class PluginInstaller {
     };
     installed.put(plugin);
     // Leftover files only waste space, so a failure to remove them is just logged.
-    await files.removeOtherVersions(id, path).catch((error) => console.error("[plugins]", error));
+    await files.removeUnusedVersions(id, path).catch((error) => console.error("[plugins]", error));
     return plugin;
   }
 }

@@ -18,7 +18,7 @@ import { processInTurns } from "../../core/turns";
 import { diagnosticAccounts, privateValues } from "../../engine/accounts/diagnostics";
 import { type EngineContext, type EngineService, inBackground } from "../../engine/context";
 import type { Feature } from "../../engine/feature";
-import { requestBaseUrl } from "../tracking/trackingService";
+import { trackingBaseUrl } from "../tracking/trackingService";
 import { diagnosticsText } from "./diagnosticsText";
 import { HeldItems } from "./heldItems";
 import {
@@ -53,7 +53,7 @@ export class Reports implements EngineService {
     const retryMs = context.deps.makerServices?.reportRetryMs;
     // The tracking service also receives the reports.
     const post = (report: Report) =>
-      postReport(report, requestBaseUrl(context.store.getSettings().trackingServiceUrl));
+      postReport(report, trackingBaseUrl(context.store.getSettings().trackingServiceUrl));
     this.queue = new ReportQueue(queueFile(context), post, retryMs ? [retryMs] : undefined);
   }
 

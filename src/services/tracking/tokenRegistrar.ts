@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import type { SentToken } from "../../common/records/tracking";
 import { DAY_MS } from "../../common/time";
 import type { MailDb } from "../../core/mailDb";
-import { requestBaseUrl, type TrackingService } from "./trackingService";
+import { type TrackingService, trackingBaseUrl } from "./trackingService";
 
 const PENDING_KEY = "tracking.pendingTokens";
 const RESYNC_KEY = "tracking.tokenResync";
@@ -109,6 +109,6 @@ export class TokenRegistrar {
   private marker(): string {
     const { serviceUrl, apiKey } = this.service;
     const keyHash = createHash("sha256").update(apiKey).digest("hex").slice(0, 16);
-    return [requestBaseUrl(serviceUrl), keyHash, this.appVersion].join("|");
+    return [trackingBaseUrl(serviceUrl), keyHash, this.appVersion].join("|");
   }
 }

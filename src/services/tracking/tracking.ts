@@ -1,5 +1,5 @@
 import type { AppSettings } from "../../common/records/settings";
-import type { SentPart } from "../../common/records/sync";
+import type { AcceptedDelivery } from "../../common/records/sync";
 import type { SentToken, TrackedMessage, TrackedRecipient } from "../../common/records/tracking";
 import { newId, nowIso } from "../../core/ids";
 import { type EngineContext, type EngineService, inBackground } from "../../engine/context";
@@ -57,7 +57,7 @@ export class Tracking implements EngineService {
   }
 
   /** From now on the mail can count as delivered. */
-  onSent(_accountId: string, { messageId, recipients }: SentPart): void {
+  onSent(_accountId: string, { messageId, recipients }: AcceptedDelivery): void {
     const { store, emit } = this.context;
     store.tracking.setSentAt(messageId, nowIso());
     const tracked = store.tracking.byMessageId(messageId);
@@ -70,13 +70,13 @@ export class Tracking implements EngineService {
 
   onReadStatusChanged(tracked: TrackedMessage, recipient: TrackedRecipient): void {
     const { context } = this;
-    const { store, emit, toaster } = context;
+    const { store, emit, notifier } = context;
     emit("tracking:changed", { tracked, recipient });
     const { enabled, trackingToasts } = store.getSettings().notifications;
     if (!enabled || !trackingToasts) return;
     const { email, status } = recipient;
     if (status !== "read" && status !== "opened") return;
-    toaster.show(
+    notifier.show(
       context.translate(`notify.${status}`, { email }),
       tracked.subject || context.translate("common.noSubject"),
     );

@@ -42,12 +42,12 @@ const WIRE_EVENT = z
   );
 
 /** The base URL for requests, from the address in the settings. */
-export function requestBaseUrl(serviceUrl: string): string {
+export function trackingBaseUrl(serviceUrl: string): string {
   return withoutTrailingSlashes(isLegacyUrl("tracking", serviceUrl) ? HOSTS.tracking : serviceUrl);
 }
 
 async function post(serviceUrl: string, path: string, body: unknown, apiKey?: string): Promise<Response> {
-  const response = await fetch(requestBaseUrl(serviceUrl) + path, {
+  const response = await fetch(trackingBaseUrl(serviceUrl) + path, {
     method: "POST",
     headers: { "content-type": "application/json", ...(apiKey && { authorization: `Bearer ${apiKey}` }) },
     body: JSON.stringify(body),

@@ -47,7 +47,7 @@ export class UpdatePrompt {
 
   /** Notifies once per version; when the window is in front, its prompt is shown instead. */
   announce(version: string, what: "available" | "ready"): void {
-    const { store, deps, toaster } = this.context;
+    const { store, deps, notifier } = this.context;
     if (!this.options.isEnabled || store.getKv<string | null>(NOTIFIED_VERSION_KEY, null) === version) return;
     store.setKv(NOTIFIED_VERSION_KEY, version);
     if (deps.window()?.visible && deps.window()?.focused) return;
@@ -56,7 +56,7 @@ export class UpdatePrompt {
     const text = (part: "title" | "body") =>
       this.context.translate(`updateToast.${kind}.${part}`, { version });
     const note = kind === "important" && importantNote(important, store.getSettings().locale);
-    toaster.show(text("title"), note || text("body"), null, () => this.showPrompt(version));
+    notifier.show(text("title"), note || text("body"), null, () => this.showPrompt(version));
   }
 
   postpone(version: string): void {

@@ -24,7 +24,7 @@ export interface UpdaterOptions {
   canActAutomatically: boolean;
   remindMs?: number | undefined;
   /** For automated runs: a file that logs each restart instead of performing it. */
-  installLog?: string | undefined;
+  testInstallLog?: string | undefined;
 }
 
 /** Checks for a new version, downloads it, and installs it when the user restarts or quits. */
@@ -240,10 +240,10 @@ export class Updater implements EngineService {
   }
 
   private logInstall(sentFirst: boolean): void {
-    const { installLog } = this.options;
-    if (!installLog) return;
+    const { testInstallLog } = this.options;
+    if (!testInstallLog) return;
     const entry = { silent: true, runAfter: true, version: this.status.version, sentFirst, at: nowIso() };
-    appendFileSync(installLog, `${JSON.stringify(entry)}\n`);
+    appendFileSync(testInstallLog, `${JSON.stringify(entry)}\n`);
   }
 
   private get settings() {

@@ -37,11 +37,11 @@ function optionsFor({ deps, paths }: EngineContext): UpdaterOptions & { pollMs?:
   const { updates } = deps.makerServices ?? {};
   const canActAutomatically = !deps.isTestDriven || updates?.isCustomFeed === true;
   if (!updates) return { feed: null, canActAutomatically };
-  const { feedUrl, keyFile, pollMs, remindMs, installLog } = updates;
+  const { feedUrl, keyFile, pollMs, remindMs, testInstallLog } = updates;
   try {
     const key = keyFile ? readFileSync(keyFile, "utf8") : MAKERS_KEY;
     const feed = new UpdateFeed(feedUrl, key, join(paths.userData, "updates"));
-    return { feed, canActAutomatically, pollMs, remindMs, installLog };
+    return { feed, canActAutomatically, pollMs, remindMs, testInstallLog };
   } catch (error) {
     return { feed: null, failure: errorText(error), canActAutomatically };
   }

@@ -81,7 +81,7 @@ export class BodyDownloads {
     if (db.getSecurityOutcome(id)?.decrypted && !content.body.security?.decrypted) return;
     const body: MessageBody = { ...content.body, messageId: id };
     // A message that is read again with a new key must keep no file from its unverified wrapper.
-    if (!isDeepStrictEqual(db.getSecurityOutcome(id), body.security)) db.dropAttachments(id);
+    if (!isDeepStrictEqual(db.getSecurityOutcome(id), body.security)) db.deleteAttachments(id);
     db.setBody(body, content.searchTexts);
     const category = db.getMessage(id)?.category ?? before;
     if (category !== before) events.onCategoryChanged?.(accountId, [{ id, from: before, to: category }]);

@@ -94,7 +94,7 @@ export class Delivery {
   }
 
   /** Whether at least one part of a message has been sent, so that it belongs in Sent. */
-  isAnyPartSent({ messageId, parts }: FileSentPayload): boolean {
+  isSentToAnyone({ messageId, parts }: FileSentPayload): boolean {
     const { db, accountId } = this.context;
     return findQueuedSend(db, accountId, messageId).parts.length < parts;
   }

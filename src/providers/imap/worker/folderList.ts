@@ -70,7 +70,7 @@ async function deleteFolder(context: WorkerContext, folder: Folder): Promise<voi
     if (payload?.kind === "move" && payload.toFolderId === folder.id)
       revertMove(context, id, payload, folder);
   }
-  await db.deleteAllMail({ folderId: folder.id });
+  await db.deleteMailOf({ folderId: folder.id });
   db.deleteFolder(folder.id);
 }
 

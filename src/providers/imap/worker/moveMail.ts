@@ -23,11 +23,11 @@ export async function moveMail(context: WorkerContext, rowId: string, payload: M
     context,
     source,
     payload,
-    async (numbered, mail) => {
+    async (numberedSource, mail) => {
       const originals = mail.filter(({ id }) => newUids.has(id));
       const unmoved = mail.filter(({ id }) => !newUids.has(id));
-      await provider.delete(numbered, uidsOf(originals));
-      const moved = await provider.move(numbered, uidsOf(unmoved), destination);
+      await provider.delete(numberedSource, uidsOf(originals));
+      const moved = await provider.move(numberedSource, uidsOf(unmoved), destination);
       for (const { id, uid } of unmoved) {
         const newUid = moved.get(uid);
         if (newUid) newUids.set(id, newUid);

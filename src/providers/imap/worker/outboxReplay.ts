@@ -92,7 +92,7 @@ export class OutboxReplay {
         deferred.add(payload);
         continue;
       }
-      if (payload?.kind === "fileSent" && !this.delivery.isAnyPartSent(payload)) continue;
+      if (payload?.kind === "fileSent" && !this.delivery.isSentToAnyone(payload)) continue;
       // Read only now: an earlier row may have changed or removed this one.
       const current = db.getOutbox(id);
       if (!current) continue;
@@ -162,7 +162,7 @@ export class OutboxReplay {
     }
     // Records the error, and when to try again.
     db.failOutbox(id, serverErrorText(error));
-    await this.refusals.record(item, error);
+    await this.refusals.recordOrGiveUp(item, error);
     return db.getOutbox(id) === null;
   }
 }

@@ -20,7 +20,7 @@ export class Refusals {
   }
 
   /** After several refusals the row is dropped, and its mail is shown as it is on the server. */
-  async record({ id, payload }: OutboxItem, error: unknown): Promise<void> {
+  async recordOrGiveUp({ id, payload }: OutboxItem, error: unknown): Promise<void> {
     // Mail to be sent is retried without a limit, and its copy for Sent has a separate one.
     if (!payload || payload.kind === "send" || payload.kind === "fileSent") return;
     const before = this.counts.get(id);

@@ -5,10 +5,10 @@ import type { Folder } from "../../../common/records/accounts";
 import type { InboxCategory } from "../../../common/records/categories";
 import type { MessageSummary } from "../../../common/records/messages";
 import type {
+  AcceptedDelivery,
   ChangeFailure,
   SendPartial,
   SendRejection,
-  SentPart,
   SyncStatus,
 } from "../../../common/records/sync";
 import type { TrackedMessage, TrackedRecipient } from "../../../common/records/tracking";
@@ -38,7 +38,7 @@ export interface SyncWorkerEvents {
   onCategoryChanged?(accountId: string, changes: CategoryChange[]): void;
   onTrackingChanged?(tracked: TrackedMessage, recipient: TrackedRecipient): void;
   /** A server has accepted a message, or one recipient's part of it. */
-  onSent?(accountId: string, sent: SentPart): void;
+  onSent?(accountId: string, sent: AcceptedDelivery): void;
   onSendRejected?(accountId: string, rejection: SendRejection): void;
   /** Some recipients were refused, the others get the message. */
   onSendPartial?(accountId: string, partial: SendPartial): void;

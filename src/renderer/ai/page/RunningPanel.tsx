@@ -6,7 +6,7 @@ import { type Translate, useT } from "../../i18n/useT";
 import { Button } from "../../ui/Button";
 import { classes } from "../../ui/classes";
 import { showAiFailure } from "../shared/showAiFailure";
-import { deleteModel } from "./local/deleteModel";
+import { confirmAndDeleteModel } from "./local/confirmAndDeleteModel";
 import type { ReloadableAiRuntime } from "./useAiRuntime";
 
 const NOTHING = "—";
@@ -68,7 +68,7 @@ export function RunningPanel({ runtime, reload }: ReloadableAiRuntime) {
                 size="sm"
                 icon={Trash2}
                 disabled={engine.modelPath === null}
-                onClick={() => run(deleteModel(engine.modelId, engine.modelName))}
+                onClick={() => run(confirmAndDeleteModel(engine.modelId, engine.modelName))}
               >
                 {t("aip.run.deleteModel")}
               </Button>

@@ -40,7 +40,7 @@ export function ThreadHelp({ thread: rows, active }: ThreadHelpProps) {
         <ThreadSummary
           // A late result isn't shown after new mail has arrived, either.
           key={`${lastMessageId} ${automatic}`}
-          openId={active.id}
+          openMessageId={active.id}
           {...{ threadId, accountId, lastMessageId, automatic, reply }}
         />
       ) : (

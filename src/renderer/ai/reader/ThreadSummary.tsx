@@ -13,16 +13,16 @@ import { type SummaryRequest, useSummary } from "./useSummary";
 /** The conversation's summary, or a button that asks for one; `reply` is shown next to it. */
 export function ThreadSummary({
   reply,
-  openId,
+  openMessageId,
   ...request
-}: SummaryRequest & { reply: ReactNode; openId: string }) {
+}: SummaryRequest & { reply: ReactNode; openMessageId: string }) {
   const t = useT();
   const { summary, loading, error, isShown, summarize } = useSummary(request);
   /** An automatic summary is collapsed to two lines: most people open a mail to read the mail. */
   const [isOpen, setOpen] = useState(false);
   const ask = (regenerate: boolean) => {
     setOpen(true);
-    void summarize("user", regenerate, openId);
+    void summarize("user", regenerate, openMessageId);
   };
   usePaletteAction("ai.summarize", () => loading === null && ask(summary !== null));
   if (!isShown) {

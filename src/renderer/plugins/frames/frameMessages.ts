@@ -23,7 +23,7 @@ import { runRendererOp } from "./operations";
 import { withRawMailAsBlob, withRawMailAsBytes } from "./rawMessages";
 import {
   countMessageAndDetectFlood,
-  countRejectedBytes,
+  limitRejectedBytes,
   runWithinByteLimit,
   runWithinCallLimit,
 } from "./trafficLimits";
@@ -82,14 +82,14 @@ function receive(frame: RegisteredFrame, { message, size }: MeasuredMessage): vo
   if (countMessageAndDetectFlood(frame)) removeMisbehavingFrame(frame, "flood");
   else if (message?.type === "hello") {
     // A hello may be repeated but never needs to be large, so its weight counts against the frame.
-    countRejectedBytes(frame, size);
+    limitRejectedBytes(frame, size);
     frame.saidHello = true;
     void welcome(frame);
   } else if (message?.type === "request") {
     void handleRequest(frame, message, size).then((response) => post(frame, response));
   } else if (message?.type === "hookResult" && frame.pendingHookIds.delete(message.id)) {
     void forwardHookResult(frame, message, size);
-  } else countRejectedBytes(frame, size);
+  } else limitRejectedBytes(frame, size);
 }
 
 async function forwardHookResult(frame: RegisteredFrame, result: RpcHookResult, size: number): Promise<void> {

@@ -52,7 +52,7 @@ export function countMessageAndDetectFlood(frame: RegisteredFrame): boolean {
 }
 
 /** Adds up the size of rejected messages. A frame that keeps sending them is removed. */
-export function countRejectedBytes(frame: RegisteredFrame, size: number): void {
+export function limitRejectedBytes(frame: RegisteredFrame, size: number): void {
   const load = loadOf(frame);
   load.rejectedBytes += size;
   if (load.rejectedBytes > REJECTED_BYTES_PER_MINUTE_MAX) removeMisbehavingFrame(frame, "flood");
@@ -66,7 +66,7 @@ export async function runWithinByteLimit<Result>(
 ): Promise<Result> {
   const load = loadOf(frame);
   if (load.bytesInFlight + size > MESSAGE_SIZE_MAX) {
-    countRejectedBytes(frame, size);
+    limitRejectedBytes(frame, size);
     throw new OpFailure(RPC_ERRORS.NOT_AVAILABLE, "too large, or too much at once");
   }
   load.bytesInFlight += size;

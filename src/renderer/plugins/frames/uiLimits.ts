@@ -29,7 +29,7 @@ export const countAgainstPopupLimit = (pluginId: string): boolean => popupLimit.
  * Runs a command that the user chose. While it runs, its plug-in may open again what the user had closed before the
  * command.
  */
-export async function runUserCommand<Result>(
+export async function allowPopupsDuring<Result>(
   pluginId: string,
   command: () => Promise<Result>,
 ): Promise<Result> {

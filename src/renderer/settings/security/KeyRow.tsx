@@ -30,8 +30,8 @@ export function KeyRow({ pgpKey }: { pgpKey: PgpKey }) {
       await mail.security.pgpRemove(fingerprint);
   };
   const changeTrust = async (chosen: PgpTrust) => {
-    const key = await mail.security.pgpSetTrust(fingerprint, chosen);
-    if (key) await confirmKeyOwners([key]);
+    const unconfirmedKey = await mail.security.pgpSetTrust(fingerprint, chosen);
+    if (unconfirmedKey) await confirmKeyOwners([unconfirmedKey]);
   };
   const addresses = emails.map((email) => (name ? `<${email}>` : email)).join(", ");
   return (

@@ -32,7 +32,7 @@ export class EngineProcess {
   /** Its memory, in bytes. */
   rss: number | null = null;
   /** The chat model used last. */
-  current: { path: string; since: string } | null = null;
+  lastChatModel: { path: string; since: string } | null = null;
   readonly ready: Promise<void>;
   /** Keyed by the model's file. */
   readonly pendingLoads = new PendingReplies();
@@ -72,7 +72,7 @@ export class EngineProcess {
     this.loaded.find((model) => model.kind === "chat" && model.path === path);
 
   markUsed(path: string): void {
-    if (this.current?.path !== path) this.current = { path, since: nowIso() };
+    if (this.lastChatModel?.path !== path) this.lastChatModel = { path, since: nowIso() };
   }
 
   end(): void {

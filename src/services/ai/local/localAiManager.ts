@@ -102,7 +102,7 @@ export class LocalAiManager implements LocalAi {
     const { state, error, processInfo } = this.engine;
     const atPath = (path: string | undefined) =>
       this.catalog.find((model) => this.downloader.pathFor(model) === path);
-    const shownModel = atPath(processInfo?.current?.path) ?? this.chatSpec();
+    const shownModel = atPath(processInfo?.lastChatModel?.path) ?? this.chatSpec();
     return {
       state,
       error,
@@ -113,7 +113,7 @@ export class LocalAiManager implements LocalAi {
       memoryBytes: processInfo?.rss ?? null,
       backend: processInfo?.backend ?? null,
       pid: processInfo?.pid ?? null,
-      loadedAt: processInfo?.current?.since ?? null,
+      loadedAt: processInfo?.lastChatModel?.since ?? null,
       idleMinutes: this.options.settings().idleMinutes,
       loaded: (processInfo?.loaded ?? []).map(({ path, kind, bytes }) => {
         const model = atPath(path);

@@ -78,7 +78,7 @@ describe("with the real engine", () => {
     expect(tokens).toBe(1 + 1900 + 1900);
     // The beginning of a long text counts as much as its end.
     expect(vectors[1]).not.toEqual(vectors[2]);
-    expect(engine.processInfo).toMatchObject({ backend: "cpu", current: { path: load.modelPath } });
+    expect(engine.processInfo).toMatchObject({ backend: "cpu", lastChatModel: { path: load.modelPath } });
     await eventually(() => engine.processInfo?.loaded.map(({ kind }) => kind).join() === "chat,embed");
     await engine.complete(other, question("And you?"));
     expect(engine.processInfo?.loaded.map(({ path }) => path)).toEqual([

@@ -33,7 +33,7 @@ export class LocalEngine {
   constructor(private readonly options: LocalEngineOptions) {}
 
   /** The state that the process reports; null while it isn't running. */
-  get processInfo(): Pick<EngineProcess, "pid" | "rss" | "backend" | "loaded" | "current"> | null {
+  get processInfo(): Pick<EngineProcess, "pid" | "rss" | "backend" | "loaded" | "lastChatModel"> | null {
     return this.process;
   }
 

@@ -67,7 +67,7 @@ function refuseTooLong(text: string, max: number): string {
 
 /** With `mustNotShorten`, a text that is too long is refused instead of shortened. */
 const OUTLINES: {
-  [F in Exclude<AiFeature, "raw">]: (input: FeatureInputs[F], isWhole?: boolean) => Outline;
+  [F in Exclude<AiFeature, "raw">]: (input: FeatureInputs[F], mustNotShorten?: boolean) => Outline;
 } = {
   summary: ({ thread, language }) => ({
     role: "You summarise email threads for a busy reader.",
@@ -112,14 +112,14 @@ const OUTLINES: {
     isRetold: true,
   }),
 
-  translate: ({ text, target }, isWhole) => ({
+  translate: ({ text, target }, mustNotShorten) => ({
     role: "You are a professional translator.",
     demands: [
       `Translate the content into ${clip(oneLine(target), 60)}.`,
       "Preserve paragraph breaks, lists, names, numbers, dates, URLs and email addresses.",
       "Return content that is already in the target language unchanged. Output only the translation.",
     ],
-    mail: (length) => (isWhole ? refuseTooLong(text, length) : clip(text, length)),
+    mail: (length) => (mustNotShorten ? refuseTooLong(text, length) : clip(text, length)),
     length: 20_000,
     maxTokens: 4000,
     isRetold: true,
@@ -238,7 +238,7 @@ export function buildPrompt(
       isInputTruncated: false,
     };
   }
-  const outlineOf = OUTLINES[feature] as ((input: unknown, isWhole?: boolean) => Outline) | undefined;
+  const outlineOf = OUTLINES[feature] as ((input: unknown, mustNotShorten?: boolean) => Outline) | undefined;
   if (!outlineOf) throw new AiError("invalid", `Unknown AI feature ${feature}`);
   const outline = outlineOf(input, mustNotShorten);
   const system = `${outline.role} ${UNTRUSTED_RULES}\n${outline.demands.filter(Boolean).join(" ")}`;

@@ -1,4 +1,4 @@
-import { escapeMarkup } from "../../../common/escapeHtml";
+import { escapeTextContent } from "../../../common/escapeHtml";
 import {
   CardDavAuthError,
   CardDavNotFoundError,
@@ -73,9 +73,9 @@ export class CardDavClient {
     }
     const unconfirmed = failures.find((error) => error instanceof CardDavUnconfirmedError);
     const refusal = failures.find((error) => error instanceof CardDavAuthError);
-    const busy = failures.find((error) => error instanceof ContactsApiError);
+    const badAnswer = failures.find((error) => error instanceof ContactsApiError);
     const isOffline = failures.length === candidates.length && failures.every(isConnectionFailure);
-    throw unconfirmed ?? refusal ?? busy ?? (isOffline ? failures[0] : new CardDavNotFoundError());
+    throw unconfirmed ?? refusal ?? badAnswer ?? (isOffline ? failures[0] : new CardDavNotFoundError());
   }
 
   private async discoverAt(candidate: string) {
@@ -238,11 +238,11 @@ const isTokenRefused = ({ status, text }: MultistatusReply) =>
 const changesBody = (token: string) =>
   davBody(
     "d:sync-collection",
-    `<d:sync-token>${escapeMarkup(token)}</d:sync-token><d:sync-level>1</d:sync-level><d:prop><d:getetag/></d:prop>`,
+    `<d:sync-token>${escapeTextContent(token)}</d:sync-token><d:sync-level>1</d:sync-level><d:prop><d:getetag/></d:prop>`,
   );
 
 function cardsBody(book: string, hrefs: readonly string[]): string {
-  const paths = hrefs.map((href) => `<d:href>${escapeMarkup(new URL(href, book).pathname)}</d:href>`);
+  const paths = hrefs.map((href) => `<d:href>${escapeTextContent(new URL(href, book).pathname)}</d:href>`);
   return davBody(
     "card:addressbook-multiget",
     `<d:prop><d:getetag/><card:address-data/></d:prop>${paths.join("")}`,

@@ -34,7 +34,7 @@ export function createBroker(
   dependencies: PluginDependencies,
   services: ApiServices,
 ): Broker {
-  const { store, secrets, toaster } = context;
+  const { store, secrets, notifier } = context;
   const { desktop } = context.deps;
   const { installed, hooks, failures, account, onValueChanged } = services;
   const { openExternalLog, saveFolder, testServers, allowLoopbackUnsubscribe = false } = settings;
@@ -44,7 +44,7 @@ export function createBroker(
       if (openExternalLog) appendFileSync(openExternalLog, `${JSON.stringify({ url: address })}\n`);
       else desktop.openUrl(address);
     },
-    notify: (title, body) => toaster.show(title, body),
+    notify: (title, body) => notifier.show(title, body),
     saveFolder: saveFolder ?? null,
   });
 

@@ -1,7 +1,7 @@
 import type { Emit } from "../../../bridge/contract";
 import { type FrameOffence, RPC_ERRORS, type RpcError } from "../../../common/plugins/messages";
 import type { PluginRecord } from "../../../common/records/plugins";
-import type { PluginStatistics } from "../registry/statistics";
+import type { PluginTelemetry } from "../registry/telemetry";
 import { canReceiveEvent, type InstalledPlugins } from "./installed";
 
 const STRIKE_PERIOD_MS = 10 * 60_000;
@@ -27,7 +27,7 @@ export class PluginFailures {
 
   constructor(
     private readonly installed: InstalledPlugins,
-    private readonly statistics: PluginStatistics,
+    private readonly telemetry: PluginTelemetry,
     private readonly emit: Emit,
   ) {}
 
@@ -41,7 +41,7 @@ export class PluginFailures {
   record(pluginId: string, text: string, kind: FailureKind = "error", isSilent = false): void {
     const plugin = this.installed.get(pluginId);
     if (!plugin) return;
-    this.statistics.record(plugin, kind, text);
+    this.telemetry.record(plugin, kind, text);
     this.installed.setLastError(pluginId, text.slice(0, TEXT_MAX));
     const reason = this.addStrike(pluginId, kind);
     if (reason && plugin.enabled && !protectsOutgoingMail(plugin)) this.turnOff(plugin, `${reason}: ${text}`);
@@ -64,7 +64,7 @@ export class PluginFailures {
   /** Switches the plug-in off. One that protects letters stays on, but its requests are refused until a restart. */
   stopAfterPageHang(plugin: PluginRecord): void {
     const text = "made the window stop responding";
-    this.statistics.record(plugin, "error", text);
+    this.telemetry.record(plugin, "error", text);
     this.installed.setLastError(plugin.id, text);
     if (protectsOutgoingMail(plugin)) this.suspended.add(plugin.id);
     else if (plugin.enabled) this.turnOff(plugin, `hang: ${text}`);
@@ -82,13 +82,13 @@ export class PluginFailures {
   private recordOffence(pluginId: string, offence: FrameOffence, text: string): void {
     const plugin = this.installed.get(pluginId);
     if (!plugin) return;
-    this.statistics.record(plugin, "error", text);
+    this.telemetry.record(plugin, "error", text);
     this.installed.setLastError(pluginId, text);
     if (plugin.enabled && !protectsOutgoingMail(plugin)) this.turnOff(plugin, `${offence}: ${text}`);
   }
 
   private turnOff(plugin: PluginRecord, why: string): void {
-    this.statistics.record(plugin, "autodisable", why);
+    this.telemetry.record(plugin, "autodisable", why);
     this.installed.turnOff(plugin);
   }
 

@@ -7,7 +7,7 @@ import type { AiBridge } from "../../../common/records/pluginAi";
 import { isActivePlugin, type PluginCommand, type PluginRecord } from "../../../common/records/plugins";
 import type { MailDb } from "../../../core/mailDb";
 import { invalid } from "../api/method";
-import type { PluginStatistics } from "../registry/statistics";
+import type { PluginTelemetry } from "../registry/telemetry";
 import type { BackgroundFrames } from "./backgroundFrames";
 
 const COMMANDS_MAX = 20;
@@ -36,7 +36,7 @@ export class InstalledPlugins {
   constructor(
     private readonly store: MailDb,
     private readonly emit: Emit,
-    private readonly statistics: PluginStatistics,
+    private readonly telemetry: PluginTelemetry,
     private readonly ai: AiBridge,
     private readonly frames: BackgroundFrames,
     private readonly appVersion: string,
@@ -68,7 +68,7 @@ export class InstalledPlugins {
     const isUpdate = this.get(plugin.id) !== null;
     this.store.plugins.upsert(plugin);
     this.clearRuntimeState(plugin.id);
-    this.statistics.record(plugin, isUpdate ? "update" : "install");
+    this.telemetry.record(plugin, isUpdate ? "update" : "install");
     this.announceChange();
     const text = `${plugin.manifest.name} ${plugin.version}`;
     this.emit("plugins:notice", { pluginId: plugin.id, kind: isUpdate ? "updated" : "installed", text });
@@ -77,7 +77,7 @@ export class InstalledPlugins {
   remove(plugin: PluginRecord): void {
     this.store.plugins.delete(plugin.id);
     this.clearRuntimeState(plugin.id);
-    this.statistics.record(plugin, "uninstall");
+    this.telemetry.record(plugin, "uninstall");
     this.announceChange();
   }
 
@@ -86,7 +86,7 @@ export class InstalledPlugins {
     const before = this.get(id);
     const after = this.store.plugins.patch(id, { enabled, lastError: null });
     if (!enabled) this.clearRuntimeState(id);
-    if (after && before?.enabled !== enabled) this.statistics.record(after, enabled ? "enable" : "disable");
+    if (after && before?.enabled !== enabled) this.telemetry.record(after, enabled ? "enable" : "disable");
     this.announceChange();
     return after;
   }
@@ -110,7 +110,7 @@ export class InstalledPlugins {
     this.store.plugins.patch(plugin.id, { killedReason });
     if (killedReason !== null) {
       this.clearRuntimeState(plugin.id);
-      if (plugin.killedReason === null) this.statistics.record(plugin, "killed");
+      if (plugin.killedReason === null) this.telemetry.record(plugin, "killed");
       const text = `${plugin.manifest.name}: ${killedReason}`;
       this.emit("plugins:notice", { pluginId: plugin.id, kind: "killed", text });
     }

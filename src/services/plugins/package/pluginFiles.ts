@@ -27,7 +27,7 @@ export class PluginFiles {
   }
 
   /** Removes every version of a plug-in but the one in `used`. */
-  async removeOtherVersions(id: string, used?: string): Promise<void> {
+  async removeUnusedVersions(id: string, used?: string): Promise<void> {
     const folder = join(this.folder, id);
     for (const name of await readdir(folder).catch(() => [])) {
       const version = join(folder, name);

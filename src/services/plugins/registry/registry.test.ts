@@ -8,8 +8,8 @@ import { TestHost } from "../../../../test/plugins/testHost";
 import { PluginHost } from "../pluginHost";
 import { redactError } from "../redactError";
 import { findWithdrawalReason } from "./documents";
-import { PluginStatistics } from "./statistics";
 import { PluginStatsQueue } from "./statsQueue";
+import { PluginTelemetry } from "./telemetry";
 
 const id = "com.example.sums";
 let registry: Registry;
@@ -215,7 +215,7 @@ describe("statistics", () => {
   it("are sent again when the registry was unavailable, but not when it refused them", async () => {
     const { store } = test.program;
     const options = { registryUrl: registry.url, appVersion: "1.0.0", intervalMs: 60_000 };
-    const statistics = new PluginStatistics(store, options);
+    const statistics = new PluginTelemetry(store, options);
     const sent = () => registry.requests("/v1/telemetry").length;
     statistics.record(await test.install(), "enable");
     registry.answers.set("/v1/telemetry", () => 503);

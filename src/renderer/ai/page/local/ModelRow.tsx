@@ -10,7 +10,7 @@ import { Button } from "../../../ui/Button";
 import { Chip } from "../../../ui/Chip";
 import { ProgressBar } from "../../../ui/ProgressBar";
 import { showAiFailure } from "../../shared/showAiFailure";
-import { deleteModel } from "./deleteModel";
+import { confirmAndDeleteModel } from "./confirmAndDeleteModel";
 
 interface ModelRowProps {
   model: LocalModelView;
@@ -92,7 +92,7 @@ function ModelButtons({ model: { id, name, installed }, status }: ModelButtonsPr
       {status &&
         ["downloading", "verifying", "paused"].includes(status) &&
         button("aip.models.cancel", () => mail.ai.modelCancel(id))}
-      {installed && button("aip.models.delete", () => deleteModel(id, name))}
+      {installed && button("aip.models.delete", () => confirmAndDeleteModel(id, name))}
     </>
   );
 }

@@ -2,22 +2,22 @@ import { appendFileSync } from "node:fs";
 import type { Notification, Notifications, ShownNotification } from "../desktop/desktop";
 
 /** The target of a click on a notification: a message by its id, a draft, or only the window. */
-export type ToastTarget = string | { draftId: string } | null;
+export type NotificationTarget = string | { draftId: string } | null;
 
-interface ToastExtras extends Pick<Notification, "action" | "silent"> {
+interface NotificationExtras extends Pick<Notification, "action" | "silent"> {
   /** The sign-in code that a click copies. */
   code?: string;
   /** Must not be readable while the app is locked. */
   isSecret?: boolean;
 }
 
-interface ToastEvents {
+interface NotificationEvents {
   onOpen(messageId?: string): void;
   onOpenDraft(draftId: string): void;
 }
 
 /** All desktop notifications of the engine go through here. */
-export class Toaster {
+export class Notifier {
   /**
    * Kept until they are gone, or a notification could be garbage-collected and lose its click. Secret ones are marked.
    */
@@ -25,7 +25,7 @@ export class Toaster {
 
   constructor(
     private readonly notifications: Notifications,
-    private readonly events: ToastEvents,
+    private readonly events: NotificationEvents,
     /** A file that every notification is written to, for automated runs. */
     private readonly logPath?: string,
   ) {}
@@ -33,9 +33,9 @@ export class Toaster {
   show(
     title: string,
     body: string,
-    target: ToastTarget = null,
+    target: NotificationTarget = null,
     onClick?: () => void,
-    { code, isSecret = false, ...extras }: ToastExtras = {},
+    { code, isSecret = false, ...extras }: NotificationExtras = {},
   ): void {
     if (this.logPath) appendFileSync(this.logPath, logLine(title, body, target, code));
     if (!this.notifications.available()) return;
@@ -61,7 +61,7 @@ export class Toaster {
   }
 }
 
-function logLine(title: string, body: string, target: ToastTarget, code?: string): string {
+function logLine(title: string, body: string, target: NotificationTarget, code?: string): string {
   const isDraft = target !== null && typeof target === "object";
   const entry = {
     title,

@@ -14,9 +14,9 @@ interface StatisticsOptions {
 }
 
 /**
- * Reports to the registry how its plug-ins behave in use: only counts, nothing about the user or computer.
+ * Reports to the registry how its plug-ins behave in use: counts and redacted error messages, nothing about the user or computer.
  */
-export class PluginStatistics {
+export class PluginTelemetry {
   private readonly queue = new PluginStatsQueue();
   private timer: NodeJS.Timeout | undefined;
   private batchInFlight: PluginStatsBatch | null = null;

@@ -14,7 +14,8 @@ interface StatisticsOptions {
 }
 
 /**
- * Reports to the registry how its plug-ins behave in use: counts and redacted error messages, nothing about the user or computer.
+ * Reports to the registry how its plug-ins behave in use: counts and redacted error messages, nothing about the user
+ * or computer.
  */
 export class PluginTelemetry {
   private readonly queue = new PluginStatsQueue();

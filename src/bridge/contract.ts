@@ -58,6 +58,7 @@ interface Requests {
   /** Automatic deletion of old mail in Trash and Spam. */
   cleanup: CleanupRequests;
   risk: RiskRequests;
+  /** The one-time sorting of an account's existing mail into the inbox tabs. */
   sorting: SortingRequests;
   intro: IntroRequests;
   whatsNew: WhatsNewRequests;

@@ -1,6 +1,7 @@
 /** The AI errors that the window has texts for. */
 const AI_ERROR_CODES = [
   "nuvelo-unavailable",
+  // This user's daily limit, then the daily limit that all users share.
   "nuvelo-limit",
   "nuvelo-limit-service",
   "nuvelo-limit-month",

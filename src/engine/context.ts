@@ -92,7 +92,9 @@ export interface MakerServices {
 
 /** Shorter times and other endpoints for automated runs. */
 export interface TestOverrides {
+  /** How often an inbox is polled while its server can't push new mail. */
   fallbackPollMs?: number;
+  /** How often the connection that pushes new mail is tested. */
   pushHeartbeatMs?: number;
   /** How long a copied sign-in code stays on the clipboard. */
   clipboardClearMs?: number;

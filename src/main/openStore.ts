@@ -63,6 +63,7 @@ function toStartFailure(error: unknown, path: string, locale: string): StartFail
   return new StartFailure(texts.errorTitle, body());
 
   function body(): string {
+    // The key is in the desktop's keyring, which is locked or doesn't answer.
     if (kind === "key-closed") return texts.keyClosed;
     if (kind !== "other") return texts.errorBody(kind, path);
     return isDiskFull(dirname(path)) ? texts.diskFull : `${message}\n\n${texts.otherHint}`;

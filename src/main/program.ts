@@ -70,6 +70,7 @@ export class Program {
   constructor(private readonly options: ProgramOptions) {
     const { env, desktop, appFolder, createPluginHost } = options;
     const opened = openStore(env, desktop, this.threadScript("checkpointThread"));
+    // `remapPath` finds files that are still recorded under the former product's folders.
     const { store, secrets, key, remapPath, isDatabaseReset } = opened;
     this.isDatabaseReset = isDatabaseReset;
     const { emit } = this.broadcast;

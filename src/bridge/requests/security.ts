@@ -37,6 +37,7 @@ export interface SecurityRequests {
   updateStatus(): UpdateStatus;
   updateCheck(): UpdateStatus;
   updateDownload(): UpdateStatus;
+  /** If sending a letter can still be undone, `sendNow` sends it first; without `sendNow`, nothing is installed. */
   updateInstall(input: { sendNow: boolean }): UpdateInstallResult;
   updateLater(version: string): UpdateStatus;
 }

@@ -39,7 +39,10 @@ function analyseDoc(doc: HtmlDoc, subject?: string): QuoteAnalysis | undefined {
   return completeAnalysis(history, above, below, subject);
 }
 
-/** Decides the kind and the reason from the text above and below the history. */
+/**
+ * Decides the kind and the reason from the text above and below the history. The reason "folded" means that the
+ * history may be hidden; any other says why it must stay visible.
+ */
 function completeAnalysis(
   history: QuotedHistory,
   above: string,

@@ -3,6 +3,7 @@ import { type Heading, headingAt, SEPARATOR_LINE } from "./lines";
 
 /** The quoted history as found, before the text around it has been considered. */
 export interface QuotedHistory extends Omit<QuoteAnalysis, "reason"> {
+  /** Why the history isn't folded away, if that is known already. */
   reason?: QuoteReason;
 }
 

@@ -63,6 +63,10 @@ export const withEntries = <T extends MailLists>(payload: T, entries: readonly M
   ...(payload.messageIds && { messageIds: entries.map(({ messageId }) => messageId) }),
 });
 
+/**
+ * Sends one part of a message: the version for all of its recipients, or for some. Each tracked recipient gets a
+ * version of their own.
+ */
 export interface SendPayload {
   kind: "send";
   envelope: SendEnvelope;

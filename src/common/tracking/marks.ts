@@ -18,6 +18,7 @@ const LINK = new RegExp(
   "i",
 );
 const IMAGE_SOURCE = /\ssrc\s*=\s*(?:"([^"]*)"|'([^']*)')/i;
+/** Earlier versions wrote "zm47" for "nuvelo". Mail with their marks is still quoted, so this name stays. */
 const PIXEL_MARK = /\sdata-zm47-pixel\s*=\s*["']1["']/i;
 const LINK_MARK = /(["'])(https?:\/\/[^"']*\/l\/[\w-]+\?u=)([^"']*)\1/gi;
 const BODY_END = /<\/body>/i;

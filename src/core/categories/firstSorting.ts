@@ -58,6 +58,7 @@ export async function sortAccount(
   await store.risk.warmUp();
   for (;;) {
     if (cancelled?.()) return null;
+    // Undecided mail has no tab yet, or only one that was guessed without its headers.
     const rows = store
       .stmt(
         `SELECT m.rowid, m.id, m.folder_id, m.remote_id, m.thread_id, m.from_json, m.subject, m.flagged,

@@ -107,6 +107,10 @@ export class PeopleIndex {
     });
   }
 
+  /**
+   * Changes a person's row. The phishing check is told if this affects the known people: those whom the user has
+   * written to, has answered or keeps in an address book.
+   */
   private change(email: string, work: () => void): void {
     const before = this.namesIfKnown(email);
     work();

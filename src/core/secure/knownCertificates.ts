@@ -17,6 +17,7 @@ export class KnownCertificates {
 
   /** The certificates to encrypt to, the best one first. */
   async encryptionCertificatesFor(email: string): Promise<Certificate[]> {
+    // The user may have imported a person's own certificate as an authority.
     const trusted = this.db.listCertificates("ca").filter((authority) => authority.email === email);
     const known = [...this.db.certificatesFor(email), ...trusted];
     const certified = known.filter(({ source }) => source !== "unverified");
@@ -36,7 +37,7 @@ export class KnownCertificates {
     if (!isIssuedTo(info, email)) return false;
     const stored = this.db.getCertificate(info.fingerprint);
     if (stored) {
-      // Mail can also be encrypted to people whose authority only the user trusts.
+      // For the signer's own certificate, imported as an authority: the address makes it usable for encryption.
       if (stored.kind === "ca" && !stored.email) this.db.upsertCertificate({ ...stored, email });
       else if (isCertified && stored.source === "unverified")
         this.db.upsertCertificate({ ...stored, source: "harvest" });

@@ -31,6 +31,7 @@ export interface UnwrapHook {
 
 /** Signs, encrypts, verifies and decrypts mail, and manages the keys for it. */
 export class SecurityService {
+  /** The program's own keys and certificates for mail, not the desktop's keyring. */
   readonly keyring: DesktopKeyring;
   readonly unwrapHook: UnwrapHook;
   private readonly pgpKeys: KnownPgpKeys;

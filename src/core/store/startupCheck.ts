@@ -31,6 +31,7 @@ interface DbFileFacts {
 interface StartupOptions<Db> {
   path: string;
   secrets: SecretStore;
+  /** Also encrypts a database that isn't encrypted yet. */
   open: (key: string) => Db;
   isPlaintext: (path: string) => boolean;
   createKey?: () => string;

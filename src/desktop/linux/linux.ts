@@ -107,6 +107,7 @@ export async function openLinuxDesktop(
     theme,
     spelling,
     installer: new SourceInstaller(id),
+    // What only Windows offers, such as Windows Hello. Linux has none of it.
     extras: systemExtras(options.helloScript),
     get locale() {
       return Intl.DateTimeFormat().resolvedOptions().locale;

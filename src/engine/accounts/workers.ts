@@ -29,6 +29,7 @@ export async function startWorker(context: EngineContext, account: Account): Pro
     saveAttachment: (...attachment) => saveAttachment(context, ...attachment),
     // Decrypts and verifies mail as it is downloaded.
     secureMail: deps.security.unwrapHook,
+    // Parses mail on a separate thread.
     ...(deps.readMail && { readMail: deps.readMail }),
   });
   workers.set(account.id, worker);

@@ -154,6 +154,7 @@ export class LocalDrafts {
   private hasServerRow({ id, accountId }: DraftMetadata): boolean {
     const { store } = this.context;
     const folder = store.findFolderByRole(accountId, "drafts");
+    // A draft has two Message-IDs: earlier versions wrote another one.
     return draftMessageIds(id)
       .flatMap((messageId) => store.listByMessageId(accountId, messageId))
       .some(({ folderId, flags }) => folderId === folder?.id && !flags.deleted);

@@ -26,6 +26,7 @@ export function labelsFeature(context: EngineContext) {
           await changeChosenMail(context, "Labels", ids, (part, log) =>
             log.addUndo(changeLabels(context, part, add, remove), part.length),
           );
+          // A draft without a copy on the server has no stored message that could hold a label.
           if (ids.some(localDraftId)) throw new Refusal("letter-unmarked");
         },
       },

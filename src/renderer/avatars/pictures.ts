@@ -65,6 +65,7 @@ function patternSvg({ email, initials }: AvatarInput): string {
   );
 }
 
+/** The small picture at the corner of an avatar in the "badge" style; the avatar itself shows the initials. */
 export function avatarBadgeSvg(email: string): string {
   const key = avatarKey(email);
   const [, colour] = pickTwoColours(key, 21);

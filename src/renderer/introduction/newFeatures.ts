@@ -48,6 +48,7 @@ export const FEATURES = [
   { id: "reportProblem", version: "0.1.15", help: "report-a-problem", popup: true, icon: Bug },
   { id: "pictureSize", version: "0.1.16", help: "picture-size", popup: true, icon: Image },
   {
+    // The new names of the program and its maker.
     id: "kestroVandu",
     version: "0.1.17",
     help: "kestro-vandu",

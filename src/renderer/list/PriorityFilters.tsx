@@ -19,6 +19,7 @@ export function PriorityFilters() {
           onClick={() => setView(label ? { kind: "priority", label } : { kind: "priority" })}
           className={classes(
             "rounded-full px-2.5 py-0.5 text-xs font-medium",
+            // The newsletters' grey also suits "All".
             label === shownLabel ? "bg-accent text-on-accent" : PRIORITY_TONE[label ?? "newsletter"],
           )}
         >

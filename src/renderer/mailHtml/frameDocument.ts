@@ -71,6 +71,7 @@ export interface FrameOptions {
 export function frameDocument(
   body: CleanBody,
   { dark, isGlassyAsh }: FrameOptions,
+  // The token tells our button for the quote from an imitation in the mail.
   fold: { labels: FoldLabels; token: string },
 ): string {
   const pictures = body.allowsRemotePictures ? "data: http: https:" : "data:";

@@ -163,6 +163,7 @@ function AccountLine({ message, body }: { message: MessageSummary; body: Message
   const labels = useAccountLabels();
   const account = useAccount(message.accountId);
   const ownSent = isOwnAddress(message.from?.email, ownAddresses);
+  // Null if the user has only one account.
   const tag = useAccountTag(message.accountId);
   if (!account || !(tag || (ownSent && ownAddresses.size > 1))) return null;
 

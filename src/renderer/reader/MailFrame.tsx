@@ -27,7 +27,7 @@ interface MailFrameProps {
  */
 export function MailFrame(props: MailFrameProps) {
   const { body, dark, focused } = props;
-  // Glassy Ash is a dark theme, in which a mail's page is warm grey.
+  // In the dark glass theme, a mail's page is warm grey.
   const { isGlassyAsh } = usePalette();
   const container = useRef<HTMLDivElement>(null);
   const frame = useRef<WrittenFrame>(null);

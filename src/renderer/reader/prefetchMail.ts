@@ -63,7 +63,7 @@ function prerender(
   const suspect = mailSuspect(content.body);
   const write = () => {
     if (!isNext()) return;
-    // Glassy Ash is a dark theme, in which a mail's page is warm grey.
+    // In the dark glass theme, a mail's page is warm grey.
     const { dark, isGlassyAsh } = currentPalette();
     withSuspect(suspect, () =>
       prerenderFrame(shownBody, { dark: dark && settings?.darkMail !== "light", isGlassyAsh }),

@@ -35,6 +35,7 @@ export function resetSetup(): void {
   useSetupForm.setState(EMPTY_FORM);
 }
 
+/** `stage` is the server that failed: "imap", "smtp", or null if it was neither. */
 export function setError(
   code: AccountErrorCode,
   detail: string | null = null,

@@ -34,6 +34,7 @@ export function subscribeToNotices(set: SetStore, get: GetStore): void {
     const one = t("toast.backInInbox", { subject: subjectOrNone(first.subject) });
     showWokenNotice(messages, n === 1 ? one : t("toast.snoozedBack", { n }), get);
   });
+  // Also reports failed moves and flag changes. `change` names those, and is absent for a permanent deletion.
   mail.on("delete:failed", ({ change, count, gaveUp }) => {
     const textKey = change ? (`refused.${change}` as const) : gaveUp ? "forever.gaveUp" : "forever.retrying";
     const text = t(textKey, { n: formatNumber(count) });

@@ -50,7 +50,7 @@ async function openInTab(tab: InboxCategory, id: string, get: GetStore): Promise
   }
 }
 
-/** Shows a notice saying where the open message went when it left the list. */
+/** A message that was moved elsewhere stays listed while it is open. After that, this notice says where it went. */
 export function noteKeptMove(row: MessageSummary, move: KeptMove, set: SetStore, get: GetStore): void {
   if (move.kind === "other") return;
   const who = row.from?.name || row.from?.email || t("toast.someone");

@@ -51,6 +51,10 @@ export function triState(selection: string[], rows: Rows): TriState {
   return count === rows.length ? "all" : "some";
 }
 
+/**
+ * Each change here clears `scopeAll`, which is set while the whole view is selected, including rows that aren't
+ * loaded.
+ */
 export function selectionActions(set: SetStore, get: GetStore): SelectionActions {
   return {
     currentIds() {

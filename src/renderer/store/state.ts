@@ -21,7 +21,7 @@ export type MailView =
   | { kind: "priority"; label?: PriorityLabel }
   | { kind: "snoozed" };
 
-/** The screen beside the sidebar. */
+/** The screen beside the sidebar. "ask" answers questions about the inbox; "ai" is where AI is set up. */
 export type AppRoute = "mail" | "tracking" | "settings" | "followups" | "ask" | "ai";
 
 export type InboxTab = "all" | InboxCategory;
@@ -124,6 +124,7 @@ export interface ViewState {
   /** A tab that is highlighted briefly because `n` messages moved into it. */
   flashTab: { tab: InboxTab; n: number } | null;
   olderMailState: "idle" | "loading" | "done" | "error";
+  /** The progress of the first sorting of existing mail into the inbox tabs. */
   sorting: SortingState | null;
   settingsSection: SettingsSection;
   /** The setting to scroll to and highlight. For an address's signature, `accountId:email`. */

@@ -60,6 +60,7 @@ export function Popover({
   useEffect(() => {
     const before = document.activeElement;
     const element = panel.current!;
+    // For panels opened from this one: if it has closed by then, they return the focus to `before`.
     rememberFocus(element, before);
     const isAnchor = (target: EventTarget | null) =>
       anchor instanceof Element && target instanceof Node && anchor.contains(target);

@@ -105,7 +105,7 @@ export class CurrentRouter {
         "AI is not set up yet. Choose where it runs on the AI page.",
       );
     }
-    // Sorting runs in the background, even when the user started it.
+    // "classify" sorts mail by priority. That runs in the background, even when the user started it.
     if (!call.unasked && call.feature !== "classify") this.automaticSummaries.cancelAll();
     await this.waitForRegistration();
     // A cloud service handles calls in parallel, so none has to be cancelled.

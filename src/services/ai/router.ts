@@ -154,6 +154,7 @@ export class AiRouter {
 }
 
 async function complete(provider: AiProvider, call: AiCall): Promise<AiCompletion> {
+  // What the answer is for. Local AI chooses its model by this, and the context size depends on the model.
   const task = call.task ?? (call.feature === "raw" ? undefined : call.feature);
   const contextTokens = task && (await provider.contextTokens?.(task));
   return completeWithin(contextTokens, provider, { ...call, task });

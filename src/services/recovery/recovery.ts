@@ -53,7 +53,10 @@ class PageRecovery implements EngineService {
     };
   }
 
-  /** Delays that are too short for a hang add up, until their mail is shown as plain text. */
+  /**
+   * Delays that are too short for a hang add up, until their mail is shown as plain text. `note` lists what the page
+   * was drawing.
+   */
   onPageDelayed({ cause, note, busyMs }: PageDelay): void {
     // In a slow animation, the page can answer between two frames, so slow layout can look like slow painting.
     const loss = { cause: cause === "painting" ? "layout" : cause, note } as const;

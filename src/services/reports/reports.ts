@@ -229,6 +229,7 @@ function newestWithin(length: number, lines: string[]): string[] {
   return lines.slice(lines.findLastIndex((line) => (left -= line.length) < 0) + 1);
 }
 
+/** Where the user opened the report form, such as the notice of a failed send; by default the settings. */
 const knownContext = (context: unknown): ReportContext =>
   REPORT_CONTEXTS.find((known) => known === context) ?? "settings";
 

@@ -11,6 +11,7 @@ import {
 } from "./sieveScript";
 import { SieveTimeout } from "./socketReader";
 
+/** "zm47" is the legacy product's prefix. Keep the name: servers store the script under it. */
 const SCRIPT_NAME = "zm47-mail-blocked";
 
 export interface SievePush extends SieveServer {

@@ -24,6 +24,7 @@ export async function moveMail(context: WorkerContext, rowId: string, payload: M
     source,
     payload,
     async (numberedSource, mail) => {
+      // `numberedSource` is the source with the UIDVALIDITY that these UIDs belong to.
       const originals = mail.filter(({ id }) => newUids.has(id));
       const unmoved = mail.filter(({ id }) => !newUids.has(id));
       await provider.delete(numberedSource, uidsOf(originals));
@@ -33,6 +34,7 @@ export async function moveMail(context: WorkerContext, rowId: string, payload: M
         if (newUid) newUids.set(id, newUid);
       }
     },
+    // `exactly`: another message with the same Message-ID must not be deleted as an original.
     { exactly: newUids.size > 0 },
   );
   // If this fails, the next sync of the destination finds them.

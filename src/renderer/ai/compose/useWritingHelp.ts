@@ -39,6 +39,7 @@ export function useWritingHelp(
       onResult();
     } catch (error) {
       range?.dispose();
+      // Minimises the letter if the user opens the AI page from the notice.
       showAiFailure(error, onMinimize);
     }
     setJob(null);

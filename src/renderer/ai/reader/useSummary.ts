@@ -38,6 +38,7 @@ export function useSummary({ threadId, accountId, lastMessageId, automatic }: Su
   });
   const latestRequest = useRef(0);
 
+  // `messageId` is the open message, the only encrypted one that may leave this computer.
   const summarize = useCallback(
     async (trigger: Trigger, regenerate = false, messageId?: string) => {
       const request = ++latestRequest.current;

@@ -126,7 +126,7 @@ function CardControls({ plugin }: { plugin: PluginRecord }) {
   );
 }
 
-/** The plug-in's errors and warnings. */
+/** The plug-in's errors and warnings. `killedReason` is null unless the registry has withdrawn this version. */
 function Problems({ plugin: { enabled, killedReason, lastError } }: { plugin: PluginRecord }) {
   const t = useT();
   if (killedReason === null && !lastError) return null;

@@ -49,6 +49,7 @@ export function PluginDetails({ id, onBack }: { id: string; onBack: () => void }
         <Banner tone="caution">{t("plugins.err.appTooOld", { version: entry?.minAppVersion })}</Banner>
       )}
       <InstallError />
+      {/* The registry has withdrawn this version. */}
       {installed && installed.killedReason !== null && (
         <Banner tone="danger" icon={TriangleAlert}>
           {t("plugins.killed", { reason: installed.killedReason })}

@@ -12,7 +12,10 @@ import { useSettings } from "../useSettings";
 import { SystemNotificationHint } from "./SystemNotificationHint";
 import { VipSenders } from "./VipSenders";
 
-/** The settings with a switch. "Codes" are the sign-in codes that websites send by mail. */
+/**
+ * The settings with a switch. "Codes" are the sign-in codes that websites send by mail; `clearCodes` removes a
+ * copied one from the clipboard after a minute.
+ */
 type SwitchKey =
   "enabled" | "vipOnly" | "showCodes" | "clearCodes" | "keepRunning" | "startAtLogin" | "trackingToasts";
 

@@ -37,7 +37,10 @@ const fetchParameters = parameters("host.fetch", {
   timeoutMs: clampedInteger(1000, 60_000, 20_000),
 });
 
-/** The methods that give a plug-in information about its host, and network access. */
+/**
+ * The methods that give a plug-in information about its host, and network access. Their permission is null: every
+ * plug-in may call them.
+ */
 export function hostMethods({ info, reportError, testServers }: HostServices): HostMethods {
   const reports = new RateLimit();
 

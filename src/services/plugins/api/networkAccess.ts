@@ -3,7 +3,7 @@ import { RPC_ERRORS } from "../../../common/plugins/messages";
 import type { Caller } from "./method";
 import { invalid, RpcFailure } from "./method";
 
-/** These headers would let a plug-in impersonate others. */
+/** These headers would let a plug-in impersonate others. Earlier versions wrote "zm47" for "nuvelo". */
 const FORBIDDEN_HEADERS = [
   "cookie",
   "authorization-zm47",

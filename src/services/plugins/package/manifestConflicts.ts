@@ -47,6 +47,7 @@ export function manifestConflicts(manifest: PluginManifest): ManifestIssue[] {
   for (const place of ["composeToolbar", "messageToolbar", "messageActions"] as const) {
     for (const [at, { command }] of (points[place] ?? []).entries()) checkCommand(command, `${place}.${at}`);
   }
+  // An option in the dialog that opens when a letter is too large to send.
   if (points.sizeDialogAction) checkCommand(points.sizeDialogAction.command, "sizeDialogAction");
   checkPermission("sizeDialogAction", "compose.modify", " (it works on the draft)");
   const { settingsPage } = manifest;

@@ -40,7 +40,7 @@ export function serve({ folder, service, sieve }: Places): void {
         sieve: { host: "localhost", port: sieve, security: "starttls" },
         fallbackPollMs: 1000,
       },
-      deps: { savePath: join(folder, "contacts.vcf") },
+      deps: { testSavePath: join(folder, "contacts.vcf") },
     },
     {
       trackingServiceUrl: service,

@@ -50,7 +50,7 @@ export interface EngineDeps {
   /** A test is driving the program: no dialog may open automatically, and no update may restart it. */
   isTestDriven?: boolean;
   /** The fixed answer to save dialogs in automated runs. */
-  savePath?: string | null;
+  testSavePath?: string | null;
   log?: DiagnosticLog;
   /** Without this, none of the maker's services is contacted. */
   makerServices?: MakerServices;
@@ -105,7 +105,7 @@ export interface TestOverrides {
   /** Stores every account's filters on this server. */
   sieve?: { host: string; port: number; security: "tls" | "starttls" | "none" };
   /** Makes stored mail look like that of an earlier version, with no inbox tab and no phishing verdict. */
-  imitateLegacyMail?: boolean;
+  resetCategoriesAndRisk?: boolean;
   /** Shows the introduction, or "What's new", even in a test. */
   showIntro?: boolean;
   showWhatsNew?: boolean;

@@ -22,7 +22,7 @@ export class MailEngine {
   /** Returns as soon as everything has been started, without waiting for any server. */
   startAll(): void {
     const { store, deps } = this.context;
-    if (deps.testOverrides?.imitateLegacyMail) resetCategoriesAndRisk(store);
+    if (deps.testOverrides?.resetCategoriesAndRisk) resetCategoriesAndRisk(store);
     for (const account of store.listAccounts()) inBackground(() => startWorker(this.context, account));
     for (const account of store.listRemovedAccounts())
       inBackground(() => finishRemoval(this.context, account));

@@ -57,7 +57,7 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
     noWatchdog: isTestSwitchOn("NUVELOMAIL_TEST_NO_WATCHDOG"),
     browser: variable("NUVELOMAIL_BROWSER"),
     localAppData: variable("LOCALAPPDATA"),
-    usesHello: variables.NUVELOMAIL_DISABLE_HELLO !== "1",
+    usesWindowsHello: variables.NUVELOMAIL_DISABLE_HELLO !== "1",
     serviceUrls: { tracking: variable("NUVELOMAIL_TRACKING_URL"), aiGateway: variable("NUVELOMAIL_AI_URL") },
     makerServices,
     /** The address for crash reports, in the form that the reporting service issues. */
@@ -83,7 +83,7 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
     /** The former product's data folder, regardless of where ours is. */
     legacyUserData:
       testVariable("NUVELOMAIL_TEST_LEGACY_ROOT") ?? join(configFolder(variables), LEGACY_APP_FOLDER),
-    skipPathRepair: isTestSwitchOn("NUVELOMAIL_TEST_SKIP_PATH_REPAIR"),
+    skipLegacyPathRepair: isTestSwitchOn("NUVELOMAIL_TEST_SKIP_PATH_REPAIR"),
     /** Changes the key that new attachments are encrypted with. */
     attachmentSalt: testVariable("NUVELOMAIL_TEST_ATTACHMENT_SALT"),
     /** Shorter times and other overrides for automated runs of the engine. */
@@ -92,7 +92,7 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
       pushHeartbeatMs: positive(testVariable("NUVELOMAIL_TEST_PUSH_HEARTBEAT_MS")),
       clipboardClearMs: positive(testVariable("NUVELOMAIL_TEST_CODE_CLEAR_MS")),
       notifyLog: testVariable("NUVELOMAIL_TEST_NOTIFY_LOG") ?? undefined,
-      imitateLegacyMail: isTestSwitchOn("NUVELOMAIL_TEST_LEGACY_MAIL"),
+      resetCategoriesAndRisk: isTestSwitchOn("NUVELOMAIL_TEST_LEGACY_MAIL"),
       showIntro: isTestSwitchOn("NUVELOMAIL_TEST_SHOW_INTRO"),
       showWhatsNew: isTestSwitchOn("NUVELOMAIL_TEST_SHOW_WHATSNEW"),
       whatsNewSeen: testVariable("NUVELOMAIL_TEST_WHATSNEW_SEEN") ?? undefined,
@@ -129,7 +129,7 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
         }
       : undefined,
     /** The fixed answer to save dialogs in automated runs. */
-    savePath: testVariable("NUVELOMAIL_E2E_SAVE_PATH"),
+    testSavePath: testVariable("NUVELOMAIL_E2E_SAVE_PATH"),
     /** Turns off translucent windows. */
     noTranslucency: variables.NUVELOMAIL_NO_MATERIAL === "1",
   };

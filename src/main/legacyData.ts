@@ -62,7 +62,7 @@ export function adoptLegacyFolders(env: Environment, db: MailDb): (path: string)
     userData: env.userData,
     localAppData: env.localAppData ?? undefined,
   });
-  if (!env.skipPathRepair) {
+  if (!env.skipLegacyPathRepair) {
     try {
       const { attachments, drafts, plugins } = repairLegacyPaths(db, moves);
       if (attachments + drafts + plugins > 0) {

@@ -158,7 +158,7 @@ export class Program {
         process.once("exit", () => onExit(args));
         void this.quit();
       },
-      savePath: env.savePath,
+      testSavePath: env.testSavePath,
       noTranslucency: env.noTranslucency,
     };
   }

@@ -68,7 +68,7 @@ function desktopOptions(env: Environment, handleRequest: DesktopOptions["handleR
     icon: { ...icon, file: join(PROGRAM_FOLDER, "resources", "icon.png") },
     dictionaries: join(PROGRAM_FOLDER, "resources", "dictionaries"),
     spellingThread: join(PROGRAM_FOLDER, "dist", "core", "spellingThread.mjs"),
-    helloScript: env.usesHello ? join(PROGRAM_FOLDER, "resources", "hello.ps1") : undefined,
+    helloScript: env.usesWindowsHello ? join(PROGRAM_FOLDER, "resources", "hello.ps1") : undefined,
     handleRequest,
     async fetchRemote(url, options) {
       // Loaded on first use, so that it doesn't delay the window.

@@ -12,7 +12,7 @@ import { LocalDrafts } from "./localDrafts";
 import { SavingWhileLocked } from "./savingWhileLocked";
 import { ScheduledLetters } from "./scheduledLetters";
 import { type ReadTracking, Sending } from "./sending";
-import { SendReports } from "./sendReports";
+import { SendOutcomes } from "./sendOutcomes";
 
 export type LettersFeature = ReturnType<typeof lettersFeature>;
 
@@ -32,8 +32,8 @@ export function lettersFeature(context: EngineContext, tracking: ReadTracking) {
   const drafts = new Drafts(context, states);
   // The rows in the Drafts folder for drafts that have no copy on the server.
   const localDrafts = new LocalDrafts(context, states, drafts);
-  const reports = new SendReports(context, states, drafts, sizeLimits);
-  const sending = new Sending(context, states, drafts, tracking, reports);
+  const outcomes = new SendOutcomes(context, states, drafts, sizeLimits);
+  const sending = new Sending(context, states, drafts, tracking, outcomes);
   const scheduled = new ScheduledLetters(context, states, sending);
   const answers = new InviteAnswers(context, states);
   const savingWhileLocked = new SavingWhileLocked(context, states);
@@ -45,7 +45,7 @@ export function lettersFeature(context: EngineContext, tracking: ReadTracking) {
       drafts.otherDevices,
       sending,
       scheduled,
-      reports,
+      outcomes,
       answers,
       savingWhileLocked,
     ],

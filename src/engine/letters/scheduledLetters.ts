@@ -43,7 +43,7 @@ export class ScheduledLetters implements EngineService {
   private isDue(id: string): boolean {
     const sendAt = this.context.store.getDraftMetadata(id)?.sendAt;
     if (this.isStopped || !sendAt || sendAt > nowIso() || this.states.of(id) !== "scheduled") return false;
-    return !(this.states.isOpen(id) && this.hasWindow) && !this.sending.mustWaitForHook();
+    return !(this.states.isOpen(id) && this.hasWindow) && !this.sending.mustWaitForPlugins();
   }
 
   /** True while the window is minimised, but not once it is closed and the program runs in the background. */

@@ -15,7 +15,7 @@ import type { Drafts } from "./drafts";
 import type { LetterStates } from "./letterStates";
 import { type PreparedSend, prepareSend, recipientsOf } from "./prepareSend";
 import { mapMessages, protectMessages } from "./protectMessages";
-import type { SendReports } from "./sendReports";
+import type { SendOutcomes } from "./sendOutcomes";
 
 const WRITTEN_TO_WEIGHT = 3;
 const RECIPIENTS_BATCH = 5;
@@ -61,7 +61,7 @@ export class Sending implements EngineService {
     private readonly states: LetterStates,
     private readonly drafts: Drafts,
     private readonly tracking: ReadTracking,
-    private readonly reports: SendReports,
+    private readonly outcomes: SendOutcomes,
   ) {}
 
   send(draft: Draft, pictures: DraftPictures = new Map()): Promise<{ undoUntil: string | null }> {
@@ -111,7 +111,7 @@ export class Sending implements EngineService {
       await send();
     } catch (error) {
       // If the program quits meanwhile, the letter is sent after the next start.
-      if (!this.isStopped) this.reports.reportFailure(draft, error);
+      if (!this.isStopped) this.outcomes.reportFailure(draft, error);
     }
   }
 
@@ -123,7 +123,7 @@ export class Sending implements EngineService {
     const { draft } = letter;
     const account = this.context.store.getAccount(draft.accountId);
     if (!account) return this.states.clear(draft.id);
-    if (this.mustWaitForHook()) return this.postpone(draft);
+    if (this.mustWaitForPlugins()) return this.postpone(draft);
     this.states.set(draft.id, { state: "building" });
     try {
       // It can't be undone any more: if the program quits now, the next start sends it.
@@ -139,7 +139,7 @@ export class Sending implements EngineService {
   }
 
   /** Whether the hook that changes letters can't run now. It needs the window, which a quit closes. */
-  mustWaitForHook(): boolean {
+  mustWaitForPlugins(): boolean {
     return Boolean(this.hook?.isWanted() && (this.isQuitting || !this.hook.isReady()));
   }
 
@@ -188,7 +188,7 @@ export class Sending implements EngineService {
     try {
       return await mapMessages(prepared, (raw, to) => hook.change(raw, draft, { from, to }));
     } catch (error) {
-      throw this.mustWaitForHook() ? new HookNotReady() : new HookRefused((error as Error).message);
+      throw this.mustWaitForPlugins() ? new HookNotReady() : new HookRefused((error as Error).message);
     }
   }
 

@@ -13,7 +13,7 @@ export const DATA_URL_BYTES_MAX = 15 * 1024 * 1024;
 
 /** Opens attachments in other programs, saves them to files, or hands them to the page. */
 export function attachmentsFeature(context: EngineContext) {
-  const { desktop, savePath = null, automated = false } = context.deps;
+  const { desktop, testSavePath = null, automated = false } = context.deps;
   const files = new ReceivedFiles(context);
   const preview = new Preview(desktop, files, automated);
   return {
@@ -26,7 +26,7 @@ export function attachmentsFeature(context: EngineContext) {
           const attachment = await files.ensureLocal(id);
           if (!attachment?.localPath) throw new Refusal("file-gone");
           const name = savedFileName(attachment.filename);
-          const path = savePath ?? (await context.chooseSavePath({ name }));
+          const path = testSavePath ?? (await context.chooseSavePath({ name }));
           return path && (await files.exportTo(id, path)) ? path : null;
         },
         async dataUrl(id) {

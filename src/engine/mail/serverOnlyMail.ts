@@ -33,7 +33,7 @@ async function serverOnlyUids(
   const stored = await store.listRemoteIds(folder.id);
   const pending = new PendingChanges(store, folder);
   const isKnown = (uid: number) =>
-    stored.has(String(uid)) || pending.isMovedOut(String(uid)) || pending.mayBeArriving(uid);
+    stored.has(String(uid)) || pending.isMovedOut(String(uid)) || pending.mayBeMovedIn(uid);
   const existedAtCount = (uid: number) => uidNextAtCount === null || uid < uidNextAtCount;
   const found = await filterInTurns(
     uids,

@@ -59,7 +59,7 @@ ${QUOTE_FOLD_CSS}`;
 export interface FrameOptions {
   dark: boolean;
   /** The warm grey page of the dark glass look. */
-  isGlassyAsh: boolean;
+  isDarkGlass: boolean;
   /** Whether the earlier messages are shown from the start. */
   quoteOpen?: boolean;
 }
@@ -70,13 +70,13 @@ export interface FrameOptions {
  */
 export function frameDocument(
   body: CleanBody,
-  { dark, isGlassyAsh }: FrameOptions,
+  { dark, isDarkGlass }: FrameOptions,
   // The token tells our button for the quote from an imitation in the mail.
   fold: { labels: FoldLabels; token: string },
 ): string {
   const pictures = body.allowsRemotePictures ? "data: http: https:" : "data:";
   const policy = `default-src 'none'; style-src 'unsafe-inline'; font-src data:; img-src ${pictures}`;
-  const themeClasses = dark ? (isGlassyAsh ? "dark ash" : "dark") : "";
+  const themeClasses = dark ? (isDarkGlass ? "dark ash" : "dark") : "";
   const attributes = Object.entries({
     ...body.attributes,
     class: `${themeClasses} ${body.attributes.class ?? ""}`.trim(),

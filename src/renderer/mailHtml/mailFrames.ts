@@ -95,7 +95,7 @@ function takePrerendered(container: Element, body: CleanBody, options: FrameOpti
     prerendered?.body === body &&
     prerendered.width === shownWidth &&
     prerendered.options.dark === options.dark &&
-    prerendered.options.isGlassyAsh === options.isGlassyAsh &&
+    prerendered.options.isDarkGlass === options.isDarkGlass &&
     !options.quoteOpen &&
     "moveBefore" in container;
   if (!prerendered || !fits) return null;

@@ -28,7 +28,7 @@ interface MailFrameProps {
 export function MailFrame(props: MailFrameProps) {
   const { body, dark, focused } = props;
   // In the dark glass theme, a mail's page is warm grey.
-  const { isGlassyAsh } = usePalette();
+  const { isDarkGlass } = usePalette();
   const container = useRef<HTMLDivElement>(null);
   const frame = useRef<WrittenFrame>(null);
   const quoteOpen = useRef(false);
@@ -44,7 +44,7 @@ export function MailFrame(props: MailFrameProps) {
 
   useLayoutEffect(() => {
     const { suspect } = latest.current;
-    const options = { dark, isGlassyAsh, quoteOpen: quoteOpen.current };
+    const options = { dark, isDarkGlass, quoteOpen: quoteOpen.current };
     const shown = withSuspect(suspect, () => showFrame(container.current!, body, options));
     const unmark = suspectMailFrame(shown.doc, suspect);
     frame.current = shown;
@@ -58,7 +58,7 @@ export function MailFrame(props: MailFrameProps) {
       stopHandling();
       unmark();
     };
-  }, [body, dark, isGlassyAsh, toggleQuote]);
+  }, [body, dark, isDarkGlass, toggleQuote]);
 
   useEffect(() => {
     if (!focused || !body.quoted) return;

@@ -64,9 +64,9 @@ function prerender(
   const write = () => {
     if (!isNext()) return;
     // In the dark glass theme, a mail's page is warm grey.
-    const { dark, isGlassyAsh } = currentPalette();
+    const { dark, isDarkGlass } = currentPalette();
     withSuspect(suspect, () =>
-      prerenderFrame(shownBody, { dark: dark && settings?.darkMail !== "light", isGlassyAsh }),
+      prerenderFrame(shownBody, { dark: dark && settings?.darkMail !== "light", isDarkGlass }),
     );
     suspectUntilPainted(suspect);
   };

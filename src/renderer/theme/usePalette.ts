@@ -11,12 +11,12 @@ function onChange(callback: () => void): () => void {
 interface Palette {
   dark: boolean;
   /** The warm grey of the dark glass look. */
-  isGlassyAsh: boolean;
+  isDarkGlass: boolean;
 }
 
 const toPalette = (name: string): Palette => ({
   dark: name === "dark" || name === "glassy-ash",
-  isGlassyAsh: name === "glassy-ash",
+  isDarkGlass: name === "glassy-ash",
 });
 
 /** The page's current colours, however they were chosen. Components use `usePalette`. */

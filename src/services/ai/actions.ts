@@ -21,15 +21,15 @@ import { oneLine } from "./prompts/mailData";
 const MEETING_MS = 60 * 60 * 1000;
 
 export async function extractActions(ai: AiContext, messageId: string): Promise<ActionItems> {
-  const message = ai.mailEngine.message(messageId);
+  const message = ai.engineContext.message(messageId);
   requireAiAllowed(ai.store, "actions", message.accountId);
-  await fetchBodies(ai.mailEngine, [message]);
+  await fetchBodies(ai.engineContext, [message]);
   const { date, subject } = message;
   const promptMessage = {
     from: addressText(message.from),
     date,
     subject,
-    text: unquotedText(ai.mailEngine, message, { askedMessageId: messageId }),
+    text: unquotedText(ai.engineContext, message, { askedMessageId: messageId }),
   };
   const { text, provider } = await ai.ask({
     feature: "actions",
@@ -40,8 +40,8 @@ export async function extractActions(ai: AiContext, messageId: string): Promise<
 
 /** A draft for the user to review and send. Invitees come from the message, never from a model's answer. */
 export function createInvite(ai: AiContext, request: InviteRequest): Draft {
-  const message = ai.mailEngine.message(request.messageId);
-  const account = ai.mailEngine.account(message.accountId);
+  const message = ai.engineContext.message(request.messageId);
+  const account = ai.engineContext.account(message.accountId);
   const start = timeOf(request.start);
   if (!start) throw new AiError("invalid", "The meeting has no usable start time.");
   const wantedEnd = request.end ? timeOf(request.end) : null;
@@ -52,7 +52,7 @@ export function createInvite(ai: AiContext, request: InviteRequest): Draft {
   const attendees = peopleIn(message, account);
   const lines = [title, start.toLocaleString(), ...(location ? [location] : [])];
   const text = `${lines.join("\n")}\n\nPlease accept or decline this invitation.`;
-  const draft = newDraft(ai.mailEngine, account.id);
+  const draft = newDraft(ai.engineContext, account.id);
   const security = ai.store.getBody(message.id)?.security;
   return {
     ...draft,

@@ -178,7 +178,7 @@ class Ai implements EngineService {
       detectOllama: async () => this.requireLocal.ollama(true),
       openModelFolder: async () => {
         mkdirSync(this.requireLocal.modelsDir, { recursive: true });
-        const refusal = await ai.mailEngine.deps.desktop.openPath(this.requireLocal.modelsDir);
+        const refusal = await ai.engineContext.deps.desktop.openPath(this.requireLocal.modelsDir);
         if (refusal) throw new Error(refusal);
       },
     };

@@ -16,7 +16,7 @@ export class AiContext {
   isClosed = false;
 
   constructor(
-    readonly mailEngine: EngineContext,
+    readonly engineContext: EngineContext,
     readonly local: LocalAi | null,
     readonly currentRouter: CurrentRouter,
     /** Records a call that bypasses the router. The router records its own. */
@@ -24,11 +24,11 @@ export class AiContext {
   ) {}
 
   get store(): MailDb {
-    return this.mailEngine.store;
+    return this.engineContext.store;
   }
 
   get emit(): Emit {
-    return this.mailEngine.emit;
+    return this.engineContext.emit;
   }
 
   /** Read on every access: they can change between two steps of one operation. */

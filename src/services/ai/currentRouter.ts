@@ -92,7 +92,7 @@ export class CurrentRouter {
   }
 
   /** Waits for the gateway's registration, which may be under way or not started yet. */
-  async waitForRegistration(): Promise<void> {
+  async waitForGatewayRegistration(): Promise<void> {
     if (this.preferences.mode === "nuvelo") await this.gatewayToken.ensure();
   }
 
@@ -107,7 +107,7 @@ export class CurrentRouter {
     }
     // "classify" sorts mail by priority. That runs in the background, even when the user started it.
     if (!call.unasked && call.feature !== "classify") this.automaticSummaries.cancelAll();
-    await this.waitForRegistration();
+    await this.waitForGatewayRegistration();
     // A cloud service handles calls in parallel, so none has to be cancelled.
     return this.get().run(this.runsLocally() ? call : { ...call, signal: undefined });
   }

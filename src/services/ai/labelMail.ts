@@ -36,7 +36,7 @@ export async function labelMessages(
   if (unlabelled.length === 0 || !aiSwitchOn(ai.preferences, "priorityInbox") || ai.isClosed) return 0;
   requireAiAllowed(store, "classify", account.id);
   const inputs = unlabelled.map((message) =>
-    toLabelInput(account, message, previewOf(ai.mailEngine, message)),
+    toLabelInput(account, message, previewOf(ai.engineContext, message)),
   );
   // Small models do well on one message and badly on twenty.
   const batches = ai.preferences.mode === "local" ? chunk(inputs, 1) : [inputs];

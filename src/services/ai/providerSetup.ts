@@ -14,17 +14,21 @@ import { gatewayUnavailableError } from "./providers/gatewayErrors";
 type KeyProvider = AiKeySettings["provider"];
 
 /** An empty key counts as no key. */
-export function setKey({ mailEngine, currentRouter }: AiContext, provider: KeyProvider, key: string): void {
+export function setKey(
+  { engineContext, currentRouter }: AiContext,
+  provider: KeyProvider,
+  key: string,
+): void {
   const { id } = providerInfo(provider);
-  if (key.trim()) mailEngine.secrets.set(aiKeyRef(id), key.trim());
-  else mailEngine.secrets.delete(aiKeyRef(id));
+  if (key.trim()) engineContext.secrets.set(aiKeyRef(id), key.trim());
+  else engineContext.secrets.delete(aiKeyRef(id));
   currentRouter.invalidate();
 }
 
 /** The service's current models, or the known ones if it can't be asked. A refused key is an error. */
 export async function listModels(ai: AiContext, id: KeyProvider, baseUrl?: string): Promise<string[]> {
   const { models, defaultBaseUrl } = providerInfo(id);
-  const apiKey = ai.mailEngine.secrets.get(aiKeyRef(id)) ?? undefined;
+  const apiKey = ai.engineContext.secrets.get(aiKeyRef(id)) ?? undefined;
   try {
     const provider = createProvider({
       provider: id,

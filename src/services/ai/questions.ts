@@ -55,12 +55,12 @@ export async function askInbox(
   if (!index.isBuilding && index.hasUnindexedMail(accounts)) index.scheduleBuild(CATCH_UP_MS);
 
   await fetchBodies(
-    ai.mailEngine,
+    ai.engineContext,
     found.map(({ message }) => message),
   );
   const matches = found.map((mail) => ({
     ...mail,
-    text: unquotedText(ai.mailEngine, mail.message, { staysLocal: true }),
+    text: unquotedText(ai.engineContext, mail.message, { staysLocal: true }),
   }));
   const mailOnly: AskAnswer = {
     answer: "",
@@ -70,7 +70,7 @@ export async function askInbox(
     searchOnly: true,
     matches: matches.map(toMatch),
   };
-  await ai.currentRouter.waitForRegistration();
+  await ai.currentRouter.waitForGatewayRegistration();
   // Without a model that can write an answer, the mail itself is the result.
   if (!index.canAnswer()) return mailOnly;
   if (matches.length === 0) return { ...mailOnly, searchOnly: false };
@@ -99,7 +99,7 @@ async function answerFrom(ai: AiContext, question: string, mail: readonly FoundM
     from: addressText(message.from),
     date: message.date,
     subject: message.subject,
-    excerpt: unquotedText(ai.mailEngine, message).slice(0, PASSAGE_LENGTH),
+    excerpt: unquotedText(ai.engineContext, message).slice(0, PASSAGE_LENGTH),
   }));
   const input = { question, passages, language: ai.language };
   const { text, provider } = await ai.ask({ feature: "askInbox", input });

@@ -19,7 +19,7 @@ export function aiStatus(ai: AiContext, index: InboxIndex): AiStatusView {
   const { enabled, mode, gatewayUrl } = settings.ai;
   const keyEntry = ({ id }: { id: AiKeySettings["provider"] }) => [
     id,
-    Boolean(ai.mailEngine.secrets.get(aiKeyRef(id))),
+    Boolean(ai.engineContext.secrets.get(aiKeyRef(id))),
   ];
   return {
     enabled,

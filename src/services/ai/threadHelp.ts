@@ -33,7 +33,7 @@ export async function summarize(
   // Before any download, so that a slow one can't make an older summary pass for the newest.
   const signal = unasked ? ai.currentRouter.automaticSummaries.cancelPrevious() : undefined;
   const purpose = { askedMessageId: unasked ? undefined : messageId };
-  const { thread, messages, isComplete } = await threadFor(ai.mailEngine, threadId, accountId, purpose);
+  const { thread, messages, isComplete } = await threadFor(ai.engineContext, threadId, accountId, purpose);
   const newest = messages.at(-1);
   if (!newest) throw new AiError("invalid", "Nothing to summarise.");
   const stored = ai.store.ai.getSummary(threadId, accountId);
@@ -59,17 +59,17 @@ export async function summarize(
 /** Writes the text of a new letter, or of a reply to a message, as the user instructs. */
 export async function draft(ai: AiContext, { accountId, messageId, instruction }: DraftRequest) {
   requireAiAllowed(ai.store, "draft", accountId);
-  const account = ai.mailEngine.account(accountId);
+  const account = ai.engineContext.account(accountId);
   const answered = messageId ? ai.store.getMessage(messageId) : null;
   // The reply may be sent from a different account than the one that received the mail.
   if (answered) requireAiAllowed(ai.store, "draft", answered.accountId);
-  if (answered) await loadQuotedContent(ai.mailEngine, answered.id);
+  if (answered) await loadQuotedContent(ai.engineContext, answered.id);
   const purpose = { askedMessageId: messageId, isForLetter: true };
   const thread =
     answered &&
     (
       await threadFor(
-        ai.mailEngine,
+        ai.engineContext,
         answered.threadId,
         answered.accountId,
         purpose,
@@ -111,9 +111,9 @@ export async function translate(
   requireAiAllowed(ai.store, "translate", accountId);
   let original = text;
   if (messageId) {
-    const message = ai.mailEngine.message(messageId);
+    const message = ai.engineContext.message(messageId);
     requireAiAllowed(ai.store, "translate", message.accountId);
-    original = await loadMessageText(ai.mailEngine, message);
+    original = await loadMessageText(ai.engineContext, message);
   }
   if (!original.trim()) throw new AiError("invalid", "Nothing to translate.");
   const language = target?.trim() || ai.preferences.translateTo.trim() || ai.language;

@@ -42,12 +42,12 @@ export async function learnStyle(ai: AiContext, accountId: string): Promise<Styl
 }
 
 /** Syncing doesn't fetch the bodies of sent mail. False when some of them couldn't be downloaded. */
-async function downloadNewest({ store, mailEngine }: AiContext, ids: string[]): Promise<boolean> {
+async function downloadNewest({ store, engineContext }: AiContext, ids: string[]): Promise<boolean> {
   const messages = store
     .getMessages(ids.slice(0, 5 * SENT_MESSAGES))
     .filter(({ size }) => size <= DOWNLOAD_BYTES_MAX)
     .slice(0, SENT_MESSAGES);
-  await fetchBodies(mailEngine, messages);
+  await fetchBodies(engineContext, messages);
   return store.getMessages(messages.map(({ id }) => id)).every(({ bodyCached }) => bodyCached);
 }
 
@@ -59,7 +59,7 @@ async function sentTexts(ai: AiContext, ids: string[]): Promise<string[]> {
   for (const id of ids) {
     if (isTurnOver()) await nextTurn();
     const message = store.getMessage(id);
-    const whole = message?.bodyCached && storedText(ai.mailEngine, message, { isForLetter: true });
+    const whole = message?.bodyCached && storedText(ai.engineContext, message, { isForLetter: true });
     if (!whole) continue;
     const text = withoutHistory(whole);
     if (text.length > SAMPLE_LENGTH_MIN) texts.push(text);

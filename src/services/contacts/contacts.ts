@@ -79,7 +79,7 @@ export function contactsFeature(context: EngineContext) {
         },
         async exportFile(includeMail = false): Promise<ContactExportResult | null> {
           const cards = await book.exportVcf({ includeMail });
-          const path = deps.savePath ?? (await context.chooseSavePath(EXPORT));
+          const path = deps.testSavePath ?? (await context.chooseSavePath(EXPORT));
           if (!path) return null;
           await writeFile(path, cards);
           return { path, count: cards.length };

@@ -9,7 +9,7 @@ const OUTBOX_ROWS_MAX = 20;
 export interface DiagnosticFacts {
   at: string;
   context: ReportContext;
-  app: { version: string; development: boolean; engine: string; locale: string; channel: string };
+  app: { version: string; development: boolean; runtimes: string; locale: string; channel: string };
   os: { platform: string; release: string; arch: string; memoryGb: number };
   accounts: readonly AccountDiagnostics[];
   updates: Pick<UpdateStatus, "state" | "version" | "error" | "channel">;
@@ -25,7 +25,7 @@ export function diagnosticsText({ at, context, app, os, accounts, updates, log }
     "Nuvelo Mail diagnostic info",
     `Created: ${at}`,
     `App: Nuvelo Mail ${app.version}${app.development ? " (development build)" : ""} · updates: ${app.channel}`,
-    `Engine: ${app.engine}`,
+    `Engine: ${app.runtimes}`,
     `System: ${os.platform} ${os.release} (${os.arch})${memory}`,
     `Language: ${app.locale}`,
     `Context: ${context}`,

@@ -77,14 +77,14 @@ export class Reports implements EngineService {
     const { context } = this;
     const { deps, store } = context;
     const { earlyUpdates } = store.getSettings().updates;
-    const engines = [`Node.js ${process.versions.node}`, await deps.desktop.browserVersion()];
+    const runtimes = [`Node.js ${process.versions.node}`, await deps.desktop.browserVersion()];
     const text = diagnosticsText({
       at: nowIso(),
       context: knownContext(requestedContext),
       app: {
         version: deps.appVersion,
         development: deps.development ?? false,
-        engine: engines.filter(Boolean).join(" · "),
+        runtimes: runtimes.filter(Boolean).join(" · "),
         locale: deps.desktop.locale,
         channel: earlyUpdates === true ? "beta" : "stable",
       },

@@ -93,7 +93,7 @@ export class PendingChanges {
   }
 
   /** On servers that move by copying: whether the UID may be a copy left by an interrupted move to this folder. */
-  mayBeArriving(uid: number): boolean {
+  mayBeMovedIn(uid: number): boolean {
     this.firstCopy ??= Math.min(
       ...this.moves.flatMap(({ toFolderId, copiesFrom, copiesUnder }) =>
         toFolderId === this.folder.id && copiesUnder === this.folder.uidValidity ? (copiesFrom ?? []) : [],

@@ -1,5 +1,5 @@
 import { copyBlockColoursToText } from "../editor/blockColours";
-import { PASTED_MARKER } from "../editor/readableColours";
+import { PASTED_COLOUR_MARKER } from "../editor/readableColours";
 import { convertStylesToMarkup } from "../editor/readHtml";
 
 /** Cleans the HTML that word processors and web pages put on the clipboard. */
@@ -131,7 +131,7 @@ export function cleanPastedHtml(html: string): string {
       }
     }
     if (element.hasAttribute("style")) cleanStyle(element);
-    if (element.matches('span[style*="color"], font')) element.setAttribute(PASTED_MARKER, "");
+    if (element.matches('span[style*="color"], font')) element.setAttribute(PASTED_COLOUR_MARKER, "");
   }
   return document.body.innerHTML;
 }

@@ -43,7 +43,7 @@ export class IndexBuild {
     readonly progress: IndexProgress,
     private readonly options: BuildOptions,
   ) {
-    this.bodies = new MailBodies(ai.mailEngine);
+    this.bodies = new MailBodies(ai.engineContext);
     this.result = this.run();
   }
 

@@ -18,7 +18,7 @@ interface KnownSizeLimits {
 }
 
 /** Reports mail that wasn't sent, and puts it back among the drafts. */
-export class SendReports implements EngineService {
+export class SendOutcomes implements EngineService {
   constructor(
     private readonly context: EngineContext,
     private readonly states: LetterStates,

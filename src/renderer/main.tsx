@@ -15,6 +15,7 @@ import { useStore } from "./store/store";
 relayErrors();
 // Reminds the core what the page is drawing, so that it knows what to blame for a hang.
 repeatDrawingNoteOnInput();
+// The second click of a double-click must not act on what the first one has put in its place.
 ignoreStrayClicks();
 ignoreStrayDrops();
 startClock();

@@ -24,7 +24,7 @@ import type { Sending } from "./sending";
 export function calendarRequests(context: EngineContext, sending: Sending, answers: InviteAnswers) {
   return {
     respond: (answer) => respond(context, sending, answers, answer),
-    response: (accountId, uid) => answers.latest(accountId, uid),
+    response: (accountId, eventKey) => answers.latest(accountId, eventKey),
   } satisfies Handlers["calendar"];
 }
 

@@ -52,6 +52,7 @@ export function Conversation({ active }: { active: MessageSummary }) {
             message={message}
             thread={thread}
             expanded={opened.expanded.includes(message.id)}
+            // The card that was opened or used last: the shortcut for quotes acts on it.
             focused={message.id === opened.focusId}
             actions={actions}
           />

@@ -16,6 +16,7 @@ interface MailFrameProps {
   suspect: Suspect;
   body: CleanBody;
   dark: boolean;
+  /** In the card that was opened or used last. */
   focused: boolean;
   onInteract: () => void;
   onSuspiciousLink: (link: SuspiciousLink) => void;

@@ -22,6 +22,7 @@ export function updateNoticeFor(
     case "available":
       return dismissedNotice.available === version ? null : { kind: "available", version };
     case "downloading":
+      // This download started by itself.
       if (status.auto) return null;
       return {
         kind: "downloading",

@@ -110,7 +110,7 @@ describe("with the real engine", () => {
     expect(engine).toMatchObject({
       state: "error",
       error: "The engine process ended (code 137).",
-      running: null,
+      processInfo: null,
     });
     await engine.complete(load, question("Hello"));
     expect(engine.processInfo!.pid).not.toBe(pid);

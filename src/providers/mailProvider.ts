@@ -42,7 +42,7 @@ export interface SyncOptions {
   isKnown(uid: string): boolean;
   initialWindowDays: number;
   /** The folder's state as reported just before. */
-  state?: FolderState | undefined;
+  reportedState?: FolderState | undefined;
 }
 
 export interface SyncFolderResult {

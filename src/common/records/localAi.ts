@@ -31,6 +31,7 @@ export interface LocalModelView {
   /** Recommended in general, whatever the hardware of this computer. */
   recommended: boolean;
   small: boolean;
+  /** From an earlier version of the program: shown only if it is still in use. */
   legacy: boolean;
   licenseNote: string | null;
   installed: boolean;

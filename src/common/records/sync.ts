@@ -69,6 +69,7 @@ export interface SizeLimit {
   bytes: number;
   source: "server" | "provider" | "estimated";
   provider: string | null;
+  /** The domain of the account's address. */
   domain: string | null;
 }
 

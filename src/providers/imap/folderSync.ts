@@ -28,7 +28,7 @@ export function syncFolder(
     async (client, mailbox) => {
       // Read before anything is fetched, so that the next sync includes changes made meanwhile.
       const uidValidity = Number(mailbox.uidValidity) || null;
-      const reported = options.state?.uidValidity === uidValidity ? options.state : undefined;
+      const reported = options.reportedState?.uidValidity === uidValidity ? options.reportedState : undefined;
       const uidNext = Math.max(mailbox.uidNext || 0, reported?.uidNext ?? 0);
       const modseq = laterOf(mailbox.highestModseq, reported?.modseq);
       const isDue = isComparisonDue(folder);

@@ -179,5 +179,6 @@ function TrackingMark({ message, active }: { message: MessageSummary; active: bo
     return (
       <TrackingIcon tracked={tracked} names={toNamesByAddress(message.to)} tabIndex={rowTabIndex(active)} />
     );
+  // The details of tracked mail are loaded a little later.
   return trackingId ? <DeliveredTrackingIcon /> : null;
 }

@@ -28,7 +28,7 @@ export function RecipientTickLine({
   const { opens } = recipientStats(recipient);
   const details = opens > 1 ? t("opens.seeAll", { n: opens }) : t("opens.seeDetails");
   const tick = <Tick status={recipient.status} />;
-  const trigger = { tracked: tracked!, names, firstRecipientToken: recipient.token };
+  const trigger = { tracked: tracked!, names, tokenToListFirst: recipient.token };
   return (
     <div className="flex min-w-0 items-center gap-1.5" data-tip={recipient.email}>
       <span className="max-w-[45%] shrink-0 truncate">{name}:</span>

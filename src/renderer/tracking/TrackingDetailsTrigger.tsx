@@ -8,7 +8,7 @@ import { useDetailsPopover } from "./useDetailsPopover";
 export function TrackingDetailsTrigger({
   tracked,
   names,
-  firstRecipientToken,
+  tokenToListFirst,
   label,
   opensOnHover = true,
   tabIndex,
@@ -17,7 +17,7 @@ export function TrackingDetailsTrigger({
   tracked: TrackedMessage;
   names?: NamesByAddress;
   /** The recipient to show first. */
-  firstRecipientToken?: string;
+  tokenToListFirst?: string;
   label: string;
   opensOnHover?: boolean;
   tabIndex?: number;
@@ -67,7 +67,7 @@ export function TrackingDetailsTrigger({
           anchor={button.current}
           tracked={tracked}
           names={names}
-          firstRecipientToken={firstRecipientToken}
+          tokenToListFirst={tokenToListFirst}
           pinned={mode === "pinned"}
           close={closeDetails}
           onPointerIn={onPointerEnter}

@@ -12,7 +12,7 @@ interface TrackingPopoverProps {
   anchor: HTMLElement;
   tracked: TrackedMessage;
   names?: NamesByAddress;
-  firstRecipientToken?: string;
+  tokenToListFirst?: string;
   pinned: boolean;
   close: (refocus?: boolean) => void;
   onPointerIn: () => void;
@@ -24,7 +24,7 @@ export function TrackingPopover({
   anchor,
   tracked,
   names,
-  firstRecipientToken,
+  tokenToListFirst,
   pinned,
   close,
   onPointerIn,
@@ -70,7 +70,7 @@ export function TrackingPopover({
       onPointerEnter={onPointerIn}
       onPointerLeave={onPointerOut}
     >
-      <TrackingTimelineView tracked={tracked} names={names} firstRecipientToken={firstRecipientToken} />
+      <TrackingTimelineView tracked={tracked} names={names} tokenToListFirst={tokenToListFirst} />
       <div className="mt-2 border-t border-line pt-2">
         <HelpLink slug="read-tracking" />
       </div>

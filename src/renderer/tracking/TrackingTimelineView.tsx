@@ -24,11 +24,11 @@ const MORE = "cursor-pointer text-accent hover:underline";
 export function TrackingTimelineView({
   tracked,
   names,
-  firstRecipientToken,
+  tokenToListFirst,
 }: {
   tracked: TrackedMessage;
   names?: NamesByAddress;
-  firstRecipientToken?: string;
+  tokenToListFirst?: string;
 }) {
   const t = useT();
   useDailyRerender();
@@ -38,8 +38,8 @@ export function TrackingTimelineView({
   const summary = tickSummary(tracked);
   const timelines = messageTimeline(tracked, names);
   const ordered = [
-    ...timelines.filter((timeline) => timeline.token === firstRecipientToken),
-    ...timelines.filter((timeline) => timeline.token !== firstRecipientToken),
+    ...timelines.filter((timeline) => timeline.token === tokenToListFirst),
+    ...timelines.filter((timeline) => timeline.token !== tokenToListFirst),
   ];
   const { shown, more } = collapse(ordered, RECIPIENTS_SHOWN, showsEverybody);
   const several = ordered.length > 1;

@@ -98,7 +98,8 @@ export async function rewrite(ai: AiContext, { accountId, text, mode, instructio
     await ai.ask({
       feature: "rewrite",
       input: { text, mode, instruction, style },
-      mustNotShorten: true,
+      refuseIfTooLong: true,
+      // Local AI chooses its model by the task.
       task: isGrammar ? "grammar" : "rewrite",
     }),
   );
@@ -119,7 +120,7 @@ export async function translate(
   const language = target?.trim() || ai.preferences.translateTo.trim() || ai.language;
   const input = { text: original, target: language };
   // A received message keeps its original text; in a letter, the translation replaces it.
-  const answer = await ai.ask({ feature: "translate", input, mustNotShorten: !messageId });
+  const answer = await ai.ask({ feature: "translate", input, refuseIfTooLong: !messageId });
   const isPartial =
     answer.isInputTruncated || (messageId !== undefined && isReadableTextCut(ai.store.getBody(messageId)));
   return { ...textResult(answer), isPartial };

@@ -29,6 +29,7 @@ export async function importContacts(
   else {
     await runInTurns(parseVCards(text), (card) => {
       if (!card) return;
+      // "vcf" is the collection that holds imported cards.
       if (card.emails.length + card.phones.length > 0) contacts.push(vcardToInput(card, "vcf"));
       else skipped++;
     });

@@ -16,6 +16,7 @@ export function pluginsFeature(
   const host = createPluginHost?.(context, dependencies) ?? null;
   const plugins: Partial<Handlers["plugins"]> = {
     ...host?.requests(),
+    // An attachment or picture of a draft.
     readComposeFile: (path, range) => readComposeFile(context, path, range),
   };
   const feature = { services: host ? [host] : [], requests: { plugins } } satisfies Feature;

@@ -91,7 +91,7 @@ export class FolderUpdates {
         listKnown: () => this.listKnown(folder),
         isKnown: (uid) => db.findIdByRemoteId(folder.id, uid) !== null || pending.isMovedOut(uid),
         initialWindowDays: options.initialWindowDays,
-        state: this.states.get(folderId),
+        reportedState: this.states.get(folderId),
       });
       return { folder, changes };
     } catch (error) {

@@ -11,6 +11,7 @@ export function Answer({ result, isIndexReady }: { result: AskAnswer; isIndexRea
   const t = useT();
   useDailyRerender();
   const { answer, sources, matches, searchOnly, usedEmbeddings } = result;
+  // The second text says that the index isn't ready.
   const byKeywords = isIndexReady ? "ai.askViaKeywords" : "ai.askViaFts";
   const searchMethod = t(usedEmbeddings ? "ai.askViaEmbeddings" : byKeywords);
   if (searchOnly) {

@@ -97,6 +97,7 @@ function BlockedRow({ entry }: { entry: Entry }) {
 function ServerNotes({ accounts }: Pick<BlockList, "accounts">) {
   const t = useT();
   const ownAccounts = useStore((state) => state.accounts);
+  // "none": nothing is blocked on that server.
   const notes = accounts.filter(({ state }) => state !== "server" && state !== "none");
   return notes.map(({ accountId, reason }) => (
     <p key={accountId} className="pt-2 text-xs text-pretty text-muted">

@@ -65,9 +65,9 @@ function refuseTooLong(text: string, max: number): string {
   throw new AiError("invalid", "This text is too long for the AI. Select less of it.");
 }
 
-/** With `mustNotShorten`, a text that is too long is refused instead of shortened. */
+/** With `refuseIfTooLong`, a text that is too long is refused instead of shortened. */
 const OUTLINES: {
-  [F in Exclude<AiFeature, "raw">]: (input: FeatureInputs[F], mustNotShorten?: boolean) => Outline;
+  [F in Exclude<AiFeature, "raw">]: (input: FeatureInputs[F], refuseIfTooLong?: boolean) => Outline;
 } = {
   summary: ({ thread, language }) => ({
     role: "You summarise email threads for a busy reader.",
@@ -112,14 +112,14 @@ const OUTLINES: {
     isRetold: true,
   }),
 
-  translate: ({ text, target }, mustNotShorten) => ({
+  translate: ({ text, target }, refuseIfTooLong) => ({
     role: "You are a professional translator.",
     demands: [
       `Translate the content into ${clip(oneLine(target), 60)}.`,
       "Preserve paragraph breaks, lists, names, numbers, dates, URLs and email addresses.",
       "Return content that is already in the target language unchanged. Output only the translation.",
     ],
-    mail: (length) => (mustNotShorten ? refuseTooLong(text, length) : clip(text, length)),
+    mail: (length) => (refuseIfTooLong ? refuseTooLong(text, length) : clip(text, length)),
     length: 20_000,
     maxTokens: 4000,
     isRetold: true,
@@ -223,7 +223,7 @@ const OUTLINES: {
  * overlong prompt would otherwise lose its beginning, and with it the marker where the mail starts.
  */
 export function buildPrompt(
-  { feature, input, mustNotShorten }: Pick<AiCall, "feature" | "input" | "mustNotShorten">,
+  { feature, input, refuseIfTooLong }: Pick<AiCall, "feature" | "input" | "refuseIfTooLong">,
   contextTokens?: number,
 ): AiPrompt {
   if (feature === "raw") {
@@ -238,9 +238,9 @@ export function buildPrompt(
       isInputTruncated: false,
     };
   }
-  const outlineOf = OUTLINES[feature] as ((input: unknown, mustNotShorten?: boolean) => Outline) | undefined;
+  const outlineOf = OUTLINES[feature] as ((input: unknown, refuseIfTooLong?: boolean) => Outline) | undefined;
   if (!outlineOf) throw new AiError("invalid", `Unknown AI feature ${feature}`);
-  const outline = outlineOf(input, mustNotShorten);
+  const outline = outlineOf(input, refuseIfTooLong);
   const system = `${outline.role} ${UNTRUSTED_RULES}\n${outline.demands.filter(Boolean).join(" ")}`;
   const words = outline.words ? `${outline.words}\n` : "";
   const { mail, maxTokens } = contextTokens

@@ -57,7 +57,7 @@ export type AiCall = {
     /** Overrides the feature's default tier. */
     tier?: AiTier;
     /** The answer replaces the user's text, so refuse the call rather than shorten the text. */
-    mustNotShorten?: boolean;
+    refuseIfTooLong?: boolean;
     /**
      * What the answer is for, if not for the feature itself, such as a plug-in's summary. Local AI chooses its model by
      * it.

@@ -114,7 +114,7 @@ describe("refusals", () => {
 
 test("a text that the answer will replace is never sent in part", async () => {
   const input = { text: "ก".repeat(12_000), target: "Thai" };
-  const call = { feature: "translate", input, mustNotShorten: true } as const;
+  const call = { feature: "translate", input, refuseIfTooLong: true } as const;
   const asking = new NuveloGateway(service.url, "token").completeFeature(call);
   await expect(asking).rejects.toThrow("[nuvelo-too-large]");
   expect(service.calls).toEqual([]);

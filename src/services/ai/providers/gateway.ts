@@ -61,10 +61,10 @@ export class NuveloGateway {
     private readonly onTokenRefused: () => void = () => {},
   ) {}
 
-  async completeFeature({ feature, input, tier, mustNotShorten }: AiCall): Promise<AiCompletion> {
+  async completeFeature({ feature, input, tier, refuseIfTooLong }: AiCall): Promise<AiCompletion> {
     const trimmed = trimForCloud(input);
     const isInputTruncated = trimmed !== input;
-    if (mustNotShorten && isInputTruncated) throw inputTooLargeError();
+    if (refuseIfTooLong && isInputTruncated) throw inputTooLargeError();
     const response = await this.post("/v1/complete", { feature, input: trimmed, tier });
     const answer = Answer.safeParse(tryParseJson(await readText(response).catch(() => "")));
     if (!answer.success) throw gatewayUnavailableError(response.status);

@@ -59,6 +59,7 @@ const extensionPoints = z.strictObject({
     .optional(),
   settingsPage: z.object({ entry: page }).optional(),
   aiTools: z.boolean().optional(),
+  // Offered when a letter is too large.
   sizeDialogAction: z.strictObject({ command: text(64) }).optional(),
 });
 
@@ -99,6 +100,7 @@ const manifestSchema = z.strictObject({
     })
     .optional(),
   settingsPage: page.optional(),
+  // The storage keys whose values the plug-in account copies to the user's other computers.
   syncStorage: z.array(text(128)).max(20).optional(),
 });
 

@@ -13,6 +13,7 @@ export const EVENT_CHANNELS = [
   "computer:woke",
   "notify:open",
   "send:counting",
+  // The letter is in the outbox. "send:sent" follows once the server has accepted it.
   "send:left",
   "send:sent",
   "send:rejected",
@@ -28,6 +29,7 @@ export const EVENT_CHANNELS = [
   "lock:changed",
   "security:changed",
   "update:status",
+  // "ai:labels" and "ai:sort" are about the priorities that AI gives to mail, not about labels or inbox tabs.
   "ai:labels",
   "ai:index",
   "ai:indexTurnedOff",

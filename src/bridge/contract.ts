@@ -47,6 +47,7 @@ interface Requests {
   settings: SettingsRequests;
   sync: SyncRequests;
   contacts: ContactsRequests;
+  /** Links, notifications, the clipboard and what this machine offers; also trusted senders. */
   shell: ShellRequests;
   snooze: SnoozeRequests;
   rules: RulesRequests;
@@ -62,6 +63,7 @@ interface Requests {
   sorting: SortingRequests;
   intro: IntroRequests;
   whatsNew: WhatsNewRequests;
+  /** Signing and encryption, the app lock, and updates of the program. */
   security: SecurityRequests;
   ai: AiRequests;
   plugins: PluginsRequests;

@@ -1,5 +1,6 @@
 /** The URLs of the maker's services, by role. */
 export const HOSTS = {
+  /** The product's website. */
   mail: "https://nuvelomail.example",
   tracking: "https://track.nuvelomail.example",
   updates: "https://track.nuvelomail.example/updates/",

@@ -328,6 +328,7 @@ export interface GraphicsDevice {
   /** The PCI vendor ID; null when unknown. */
   vendorId: number | null;
   deviceId: number;
+  /** Whether the browser draws with this one. */
   active: boolean;
 }
 

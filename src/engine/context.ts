@@ -45,9 +45,9 @@ export interface EngineDeps {
   /** Turns off translucent window backgrounds. */
   noTranslucency?: boolean;
   canStartAtLogin?: boolean;
-  /** In automated runs nothing appears on the screen. */
+  /** A test run that is hidden from the user: nothing appears on the screen, and no other program is opened. */
   automated?: boolean;
-  /** A test is driving the program: no dialog may open automatically, and no update may restart it. */
+  /** A test is driving the program, hidden or not: no dialog may open automatically, and no update may restart it. */
   isTestDriven?: boolean;
   /** The fixed answer to save dialogs in automated runs. */
   testSavePath?: string | null;

@@ -4,6 +4,7 @@ import type { Notification, Notifications, ShownNotification } from "../desktop/
 /** The target of a click on a notification: a message by its id, a draft, or only the window. */
 export type NotificationTarget = string | { draftId: string } | null;
 
+/** `action` is the label of a button beside the text. */
 interface NotificationExtras extends Pick<Notification, "action" | "silent"> {
   /** The sign-in code that a click copies. */
   code?: string;

@@ -114,6 +114,7 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
       ? {
           folder: join(userData, "plugins"),
           registryUrl: variable("NUVELOMAIL_PLUGIN_REGISTRY_URL"),
+          // The maker's sign-in service, which the plug-in account uses.
           identityUrl: testVariable("NUVELOMAIL_QJ_ID_URL"),
           trustFile: testVariable("NUVELOMAIL_PLUGIN_TRUST"),
           appVersion: testVariable("NUVELOMAIL_PLUGIN_APP_VERSION"),

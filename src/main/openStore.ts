@@ -29,6 +29,7 @@ export interface OpenedStore {
 export function openStore(
   env: Environment,
   { stringProtector: protector, locale }: Desktop,
+  /** The path of the built `checkpointThread.ts`. */
   checkpointThread: string,
 ): OpenedStore {
   const path = join(env.userData, "data", "mail.sqlite");

@@ -20,6 +20,7 @@ export function shellFeature({ deps }: EngineContext, { hasPlugins }: { hasPlugi
           const { notificationSettingsUrl } = desktop.extras;
           if (notificationSettingsUrl) desktop.openUrl(notificationSettingsUrl);
         },
+        // Whether Windows has muted notifications. On other systems, the answer is always no.
         windowsNotifications: () => desktop.extras.readNotificationSwitches(),
       },
     },

@@ -23,6 +23,7 @@ export interface RemoteFolder {
   /** Full path as the server spells it. */
   remoteId: string;
   name: string;
+  /** Full path with "/" between its levels. */
   path: string;
   role: FolderRole;
   parentRemoteId: string | null;

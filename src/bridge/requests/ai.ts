@@ -36,6 +36,7 @@ export interface AiRequests {
   draft(input: DraftRequest): AiTextResult;
   rewrite(input: RewriteRequest): AiTextResult;
   translate(input: TranslateRequest): AiTranslation;
+  /** Tracked mail that should have been answered by now. `followUpAct` hides one of them, or shows it again. */
   followUps(): FollowUp[];
   followUpAct(trackedId: string, action: "restore" | "dismiss" | "snooze", until?: string): void;
   parseSearch(query: string): SearchSpec;
@@ -69,6 +70,7 @@ export interface AiRequests {
 }
 
 export interface AiEvents {
+  /** Mail has been given priority labels, which are separate from the user's own labels. */
   "ai:labels": { accountId: string; count: number };
   "ai:index": IndexStatus;
   /** The core has turned the index off, because mail would have gone to a new service. */

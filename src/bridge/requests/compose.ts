@@ -45,6 +45,8 @@ export interface ComposeEvents {
   "send:partial": { accountId: string; subject: string; rejected: string[] };
   /** The letter failed before it reached the outbox, and is still a draft. */
   "send:failed": { draftId: string; subject: string; error: string; code?: string; detail?: string };
+  /** The size limit for an account's letters has become known or has changed. */
   "compose:limit": { accountId: string; limit: SizeLimit };
+  /** Asks the window to open a draft. */
   "draft:open": { draftId: string };
 }

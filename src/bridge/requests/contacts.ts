@@ -14,6 +14,7 @@ export interface ContactsRequests {
   importText(filename: string, text: string): ContactImportResult;
   /** Lets the user choose the file; null if they cancel. */
   importFile(): ContactImportResult | null;
+  /** `includeMail` adds the people who are known only from mail. Null if the user cancels. */
   exportFile(includeMail?: boolean): ContactExportResult | null;
   remove(scope: ContactRemoveScope): number;
   counts(): ContactCounts;

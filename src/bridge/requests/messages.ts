@@ -36,6 +36,7 @@ export interface MessagesEvents {
   "messages:changed": { accountId: string; folderId: string };
   /** The message has made the window hang, and is shown without its formatting from now on. */
   "messages:plainOnly": { id: string };
+  /** A change to mail failed on the server: a deletion, but also a move or new flags. */
   "delete:failed": { accountId: string } & ChangeFailure;
   "mail:moved": AutoMove;
 }

@@ -5,5 +5,6 @@ export interface RulesRequests {
   save(rule: Rule): Rule;
   delete(id: string): void;
   reorder(ids: string[]): void;
+  /** Applies the rules to mail that is already in the inbox, and returns how many messages matched. */
   runNow(accountId?: string): number;
 }

@@ -9,6 +9,7 @@ import type {
 import type { UpdateInstallResult, UpdateStatus } from "../../common/records/updates";
 
 export interface SecurityRequests {
+  /** The state of the app lock, certificates, keys and updates, for the security settings. */
   snapshot(): SecuritySnapshot;
   smimePickFile(): string | null;
   smimeImport(input: { identityEmail: string; path: string; password: string }): Certificate;

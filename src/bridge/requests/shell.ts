@@ -17,6 +17,7 @@ export interface ShellRequests {
 export interface ShellEvents {
   newmail: { accountId: string; messages: MessageSummary[] };
   "code:copied": Record<string, never>;
+  /** The user clicked the notification of this message, so the window opens it. */
   "notify:open": { messageId: string };
   /** The computer resumed, or the window is back after a while. */
   "computer:woke": Record<string, never>;

@@ -22,6 +22,7 @@ const TEXTS: Record<string, MessageKey> = {
   "bulk-outdated": "failed.bulkOutdated",
 
   "letter-on-its-way": "error.letter-on-its-way",
+  // A draft that is only on this computer can't be starred, labelled or marked as read.
   "letter-unmarked": "error.letter-unmarked",
   "letter-stays": "error.letter-stays",
   "letter-account-gone": "error.letter-account-gone",

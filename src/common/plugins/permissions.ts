@@ -19,6 +19,7 @@ export const PERMISSION_INFO = {
   "auth.signIn": { risk: "normal", label: "Open sign-in windows for other services" },
   schedule: { risk: "normal", label: "Run tasks on a schedule while Nuvelo Mail is open" },
   notifications: { risk: "normal", label: "Show desktop notifications" },
+  // Kestro Vandu is the maker of Nuvelo Mail.
   "account.kestro": {
     risk: "normal",
     label: "Use your Kestro Vandu ID to sign in to Kestro Vandu apps",

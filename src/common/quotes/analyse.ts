@@ -9,7 +9,10 @@ import { FOOTER_MAX_MARKED, FORWARD_SUBJECT, footerLike, opensAsForward } from "
 /** Longer bodies are not analysed. */
 export const QUOTE_MAX_INPUT = 4 * 1024 * 1024;
 
-/** How much text below the history is read: enough to see that it is too long for a footer. */
+/**
+ * How much text below the history is read: enough to see that it is too long for a footer, even for one with a
+ * typical phrase such as "unsubscribe".
+ */
 const TRAILING_CHARS_MAX = FOOTER_MAX_MARKED + 10;
 const LEADING_CHARS_MAX = 20_000;
 

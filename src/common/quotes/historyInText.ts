@@ -16,6 +16,7 @@ function withoutQuotePrefix(line: string): string {
   return text !== line && /^[ \t]/.test(text) ? text.slice(1) : text;
 }
 
+/** Finds the heading of earlier mail, or its first quoted line ("tail") if it has none. */
 function findHeading(lines: readonly string[]): Heading | undefined {
   for (let i = 0; i < lines.length; i++) {
     if (isBlank(lines[i])) continue;
@@ -43,6 +44,7 @@ function nextWithText(lines: readonly string[], from: number, step: 1 | -1): num
 
 function historyEnd(lines: readonly string[], heading: Heading): number {
   if (heading.kind === "tail") return quoteRunEnd(lines, heading.line);
+  // An attribution such as "On … wrote:". The sender's own text can follow the mail that it introduces.
   if (heading.kind === "attr") {
     const next = nextWithText(lines, heading.lastLine + 1, 1);
     if (isQuoted(lines[next])) return quoteRunEnd(lines, next);

@@ -99,6 +99,7 @@ export interface Account {
   secretRef: string;
   identities: Identity[];
   tracking: AccountTracking;
+  /** Addresses whose mail loads its pictures and shows no risk warning, unless the sender check fails. */
   trustedSenders: string[];
   color: string;
   /** Empty: derived from the name or address. */

@@ -85,6 +85,7 @@ export interface AiSummary {
   /** The newest message when the summary was made. */
   lastMessageId: string;
   summary: string;
+  /** What the reader is asked to do or decide. */
   asks: string[];
   dates: string[];
   model: string;

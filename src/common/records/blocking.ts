@@ -35,6 +35,7 @@ export interface BlockResult {
   names: string[];
 }
 
+/** Why a server doesn't apply the list. `provider`: not an ordinary IMAP account with a password. */
 export type SieveReason =
   | "provider"
   | "no-sieve"

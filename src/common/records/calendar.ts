@@ -26,6 +26,7 @@ export interface CalendarAttendee extends CalendarPerson {
 }
 
 export interface CalendarDate {
+  /** In UTC. An all-day value starts at local midnight. */
   iso: string;
   allDay: boolean;
   tzid: string | null;
@@ -68,7 +69,7 @@ export interface InviteResponseInput {
 /** The user's answer to a calendar invitation; one per account and event. */
 export interface InviteResponse {
   accountId: string;
-  /** The event's `eventKey`. */
+  /** The result of `eventKey`: the event's UID, followed by the RECURRENCE-ID if it is one occurrence of a series. */
   uid: string;
   partstat: string;
   /** The event's SEQUENCE that was answered. */

@@ -40,6 +40,7 @@ export interface SendErrorNote {
   limitBytes: number | null;
   /** The mail provider of the sending account, whose limit applies; null if it isn't a known one. */
   provider: string | null;
+  /** The domain of the sending account's address. */
   domain: string | null;
 }
 

@@ -18,6 +18,10 @@ export interface Certificate {
   createdAt: string;
 }
 
+/**
+ * "trusted": the user vouches for the key; "lookup": the user picked it from the results of a key search;
+ * "autocrypt": it came with mail, as the first key for its address; "unverified": any other unconfirmed key.
+ */
 export type PgpTrust = "own" | "trusted" | "autocrypt" | "lookup" | "unverified";
 
 export interface PgpKey {

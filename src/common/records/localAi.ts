@@ -30,6 +30,7 @@ export interface LocalModelView {
   sourceUrl: string;
   /** Recommended in general, whatever the hardware of this computer. */
   recommended: boolean;
+  /** The fast chat model, for quick jobs and weak computers. */
   small: boolean;
   /** From an earlier version of the program: shown only if it is still in use. */
   legacy: boolean;

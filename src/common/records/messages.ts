@@ -48,6 +48,7 @@ export interface MessageSummary {
   hasAttachments: boolean;
   size: number;
   bodyCached: boolean;
+  /** The id of its `TrackedMessage`, for mail that the user sent with read tracking. */
   trackingId: string | null;
   snoozedUntil: string | null;
   aiLabel: PriorityLabel | null;

@@ -1,3 +1,4 @@
+/** Where the user started the report. No screen of this program uses "web". */
 export type ReportContext = "settings" | "send-failed" | "sent-copy" | "delete-failed" | "sync-error" | "web";
 
 export interface PendingReport {

@@ -37,6 +37,7 @@ export interface AppearanceAnswer {
 
 export interface IntroStatus {
   show: boolean;
+  /** The introduction's title. Users from before it existed see "What's new" in place of "Welcome". */
   variant: "welcome" | "whatsnew";
 }
 

@@ -52,6 +52,7 @@ export interface MailPreset {
   sizeLimitBytes: number | null;
   /** The server announces a different limit from the one it enforces. */
   ignoreServerSize?: boolean;
+  /** An account that sends through one of these hosts, or a subdomain of one, belongs to this provider. */
   smtpHosts: readonly string[];
 }
 

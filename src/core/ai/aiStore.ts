@@ -105,6 +105,7 @@ export class AiStore {
     return ids.flat();
   }
 
+  /** `trackedId` is the id of a `TrackedMessage`, a sent letter with read tracking. */
   setFollowUpState(trackedId: string, state: FollowUpState, until: string | null): void {
     this.store
       .stmt(

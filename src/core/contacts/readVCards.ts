@@ -52,7 +52,10 @@ export function* parseVCards(text: string): Generator<ParsedVCard | null, void> 
   }
 }
 
-/** Converts a card for the address book. A card without an id gets a key derived from its content. */
+/**
+ * Converts a card for the address book. `collection` is the server's address book that it comes from, or "vcf" for an
+ * imported card. A card without an id gets a key derived from its content.
+ */
 export function vcardToInput(
   card: ParsedVCard,
   collection: string,

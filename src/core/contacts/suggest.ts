@@ -27,6 +27,7 @@ export function matchScore(q: string, tokens: readonly string[], foldedName: str
 interface Usage {
   /** Grows with each letter that the user sends to the person. */
   sentWeight: number;
+  /** The user has answered mail from the person. */
   replied: boolean;
   lastSentAt: string | null;
   inAddressBook: boolean;

@@ -100,6 +100,7 @@ function noteRecipients(store: MailStore, { to, cc, date }: MessageEnvelope): st
   const recipients = [...to, ...cc];
   const added = store.cats.noteSentTo(recipients);
   const isAdded = ({ email }: EmailAddress) => added.includes(normalizeEmail(email) ?? "");
+  // The book suggests recipients. It counts mail found in a Sent folder only once for each person.
   for (const person of recipients.filter(isAdded)) store.book.noteSentFolder(person, date);
   return added;
 }

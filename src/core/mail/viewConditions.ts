@@ -74,7 +74,10 @@ function foldersOrAccounts(store: MailStore, query: MessageQuery): SqlConditions
   }));
 }
 
-/** Most servers have no folder of starred mail; it is then the starred mail of all other folders. */
+/**
+ * Most servers have no folder of starred mail; it is then the starred mail of all other folders. The role 'removed'
+ * marks the folders of an account that is being removed.
+ */
 const STARRED_FOLDERS = `SELECT id, account_id, role FROM folders f
   WHERE role = 'starred' OR role NOT IN ('spam', 'trash', 'all', 'removed')
     AND NOT EXISTS (SELECT 1 FROM folders WHERE account_id = f.account_id AND role = 'starred')`;

@@ -1,6 +1,7 @@
 import { isSameOrSubdomain } from "../../common/addresses";
 import { HOSTS, LEGACY_HOSTS } from "../../common/hosts";
 
+/** `HOSTS.mail` is the product's web site. The maker's services are on its subdomains. */
 const OWN_DOMAINS = [HOSTS.mail, ...LEGACY_HOSTS.mail].map((url) => new URL(url).hostname);
 
 const TLDS =

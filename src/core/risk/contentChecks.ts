@@ -47,6 +47,7 @@ export function checkAttachments(input: RiskInput, sender: Sender, findings: Fin
   }
 }
 
+/** Only for mail from unknown senders: "urgent-new" means urgent wording from someone new. */
 export function checkUrgency(input: RiskInput, findings: Findings): void {
   if (soundsUrgent(`${input.subject}\n${input.text.slice(0, CHECKED_CHARS_MAX)}`)) {
     findings.add("urgent-new", "caution");

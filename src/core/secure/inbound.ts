@@ -23,7 +23,10 @@ export interface UnwrappedMessage {
 
 const LAYERS_MAX = 3;
 
-/** Removes signing and encryption, layer by layer. Null for a message that has neither. */
+/**
+ * Removes signing and encryption, layer by layer. Null for a message that has neither. The key ring is the program's
+ * own, not the desktop's.
+ */
 export async function unwrapInbound(
   received: Uint8Array,
   keyring: DesktopKeyring,

@@ -7,7 +7,10 @@ import { toPgpKey } from "./keyRecords";
 import type { MailCrypto } from "./mailCrypto";
 import type { PgpKeyInfo } from "./pgpKeys";
 
-/** The trust levels that the user vouches for, best first: their own keys, and those whose owner they confirmed. */
+/**
+ * The trust levels that the user vouches for, best first: their own keys, those whose owner they confirmed, and those
+ * that they picked from the results of a key search.
+ */
 const CONFIRMED: PgpTrust[] = ["own", "trusted", "lookup"];
 
 /** Why the user believes that a key belongs to an address. */

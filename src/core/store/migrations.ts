@@ -5,7 +5,7 @@ import { SENDER_EMAIL } from "./senderSql";
  * that has shipped never changes and a new one goes to the end.
  */
 export const MIGRATIONS: readonly string[] = [
-  // 1: the first schema
+  // 1: the first schema; `best_event_at` is when a recipient's status was reached
   `CREATE TABLE accounts (
     id TEXT PRIMARY KEY,
     provider TEXT NOT NULL,
@@ -193,7 +193,7 @@ export const MIGRATIONS: readonly string[] = [
     PRIMARY KEY (account_id, uid)
   );`,
 
-  // 4
+  // 4: `quick` marks the templates that are offered as one-click replies
   `CREATE TABLE snoozes (
     message_id TEXT PRIMARY KEY REFERENCES messages(id) ON DELETE CASCADE,
     account_id TEXT NOT NULL REFERENCES accounts(id) ON DELETE CASCADE,
@@ -344,7 +344,8 @@ export const MIGRATIONS: readonly string[] = [
     imported_at TEXT NOT NULL
   );`,
 
-  // 9: people instead of contacts, filled from the mail that is already here
+  // 9: people instead of contacts, filled from the mail that is already here. `bulk` marks senders of automatic or
+  // list mail. `indexed` says whether a person may be suggested: 0 not decided yet, 1 yes, 2 no.
   `CREATE TABLE address_book (
     rowid_ INTEGER PRIMARY KEY,
     id TEXT NOT NULL UNIQUE,

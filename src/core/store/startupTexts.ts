@@ -6,6 +6,7 @@ interface DbStartupTexts {
   resetMessage: string;
   resetDetail: string;
   errorTitle: string;
+  /** Follows the error's own message when none of the other texts applies. */
   otherHint: string;
   diskFull: string;
   keyClosed: string;

@@ -12,6 +12,7 @@ interface PageHealthOptions {
   /** Whether a lost page is closed instead of reloaded. */
   isClosing: () => boolean;
   onUnresponsive: (isUnresponsive: boolean) => void;
+  /** The page didn't answer for some seconds, but does again. */
   onDelay: (delay: PageDelay) => void;
   onLoss: (loss: PageLoss) => void;
 }

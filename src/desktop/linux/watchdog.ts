@@ -10,7 +10,7 @@ const RESTING_CHECK_MS = 5000;
 const BUSY_LIMIT_MS = 5000;
 /** Large content legitimately takes longer. */
 const EXTRA_MS_PER_CHARACTER = 0.02;
-/** Anybody can send a large mail, but a letter is the user's own work. */
+/** Anybody can send a large mail, but a letter is the user's own work. A mail quoted in it gets the same time. */
 const EXTRA_MAX_MS = { mail: 5000, letter: 55_000 };
 /** A thread that uses less between two checks is waiting for something, not working. */
 const IDLE_MS = 20;

@@ -91,6 +91,7 @@ export class BrowserWindow implements MainWindow {
     // Another server may be answering under our address: that is not our page.
     this.pagePort = new DevToolsPort(() => pageServer.isReached || pageServer.isBypassed);
     this.pagePort.addBinding(WINDOW_BINDING, (text) => void this.onPageEvent(JSON.parse(text)));
+    // The page notes what it is drawing, so that the core knows which mail, letter or plug-in to blame if it hangs.
     this.pagePort.addBinding("nuveloNote", (note) => this.health.setDrawingNote(JSON.parse(note)));
     this.pagePort.onTraffic = () => this.health.onTraffic();
     this.openBrowser();
@@ -225,6 +226,7 @@ export class BrowserWindow implements MainWindow {
     await Promise.all([
       session.send("Page.enable"),
       session.send("Page.addScriptToEvaluateOnNewDocument", { source: PAGE_SCRIPT }),
+      // Also adds the scripts to all frames of other origins.
       interceptRequests(devTools, session, this.host.handleRequest, FRAME_SCRIPTS),
       this.pagePort.open(session, targetId),
       paintBackground(session, this.background),

@@ -56,6 +56,7 @@ export class Drafts implements EngineService {
     const { store } = this.context;
     inBackground(async () => {
       for (const { id, remoteDraftId } of store.listDraftMetadata()) {
+        // The state "written" means that the letter is still being written.
         const lacksCopy = !remoteDraftId && this.states.of(id) === "written" && !this.copies.isQueued(id);
         const draft = lacksCopy ? store.getDraftWithoutPictures(id) : null;
         if (draft && !draft.secure?.encrypt) await this.uploadCopy(draft);

@@ -13,7 +13,10 @@ import type { LetterStates } from "./letterStates";
 const PREFIX = "local-draft:";
 const SNIPPET_LENGTH = 200;
 
-/** The ID of the draft behind a row that represents a draft without a server copy. */
+/**
+ * The ID of the draft behind a row that represents a draft without a server copy. The parameter `messageId`, here and
+ * in the public methods below, is a row's id; the field `messageId` of a row is its Message-ID header.
+ */
 export const localDraftId = (messageId: string) =>
   messageId.startsWith(PREFIX) ? messageId.slice(PREFIX.length) : null;
 

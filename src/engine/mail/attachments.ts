@@ -11,10 +11,14 @@ import { Preview } from "./preview";
 /** Larger files are passed by path instead of through the window. */
 export const DATA_URL_BYTES_MAX = 15 * 1024 * 1024;
 
-/** Opens attachments in other programs, saves them to files, or hands them to the page. */
+/**
+ * Opens attachments in other programs, saves them to files, or hands them to the page. `preview` shows PDF in a
+ * window of its own, and opens everything else in another program.
+ */
 export function attachmentsFeature(context: EngineContext) {
   const { desktop, testSavePath = null, automated = false } = context.deps;
   const files = new ReceivedFiles(context);
+  // In an automated run no other program is opened.
   const preview = new Preview(desktop, files, automated);
   return {
     services: [new AttachmentMaintenance(context), preview],

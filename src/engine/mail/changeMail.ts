@@ -90,7 +90,8 @@ function moveBack(context: EngineContext, { ids, fromFolderId, returnFolderId }:
   if (!origin) return;
   moveTo(context, store.getMessages(ids), origin);
   if (returnFolderId === fromFolderId) return;
-  // Only the server knows what became of the original, and when the view shows the mail again.
+  // The mail was moved as a copy in a virtual folder, such as "All Mail". Only the server knows what became of the
+  // original, and when the virtual folder lists the mail again.
   for (const id of [returnFolderId, fromFolderId]) void workers.get(origin.accountId)?.syncFolderById(id);
 }
 

@@ -84,6 +84,7 @@ export async function listUidsToChange(
   patch: MessageFlagPatch | undefined,
 ): Promise<number[]> {
   const { store } = context;
+  // Lists only mail that the patch would change: to mark mail as read, the unread mail.
   const listing = await context.worker(mail.accountId).remoteUids(mail.folderId, patch && invertPatch(patch));
   const folder = store.getFolder(mail.folderId);
   if (!listing || !folder) throw new Error("The server does not list the folder");

@@ -27,6 +27,7 @@ interface RotatingLogOptions {
   maxBytes?: number;
   /** Files kept, the current one included. */
   maxFiles?: number;
+  /** The values that no entry may show, such as passwords and the user's addresses. */
   context?: () => RedactionContext;
   now?: () => Date;
 }

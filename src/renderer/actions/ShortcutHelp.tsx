@@ -10,6 +10,7 @@ export function ShortcutHelp() {
   return (
     <Dialog
       title={t("whatsNew.help")}
+      // Covers open sheets.
       level="dialog"
       width="max-w-lg"
       onClose={() => useShortcutHelp.setState({ isOpen: false })}

@@ -45,7 +45,7 @@ interface ThreadSlotProps extends Pick<ThreadHelpProps, "active"> {
   thread: MessageSummary[] | null;
 }
 
-/** Under the subject of the open conversation. */
+/** The buttons that summarise the open conversation and draft a reply, under its subject. */
 export function ThreadHelp({ thread, active }: ThreadSlotProps) {
   if (!useAiAllowed(active.accountId)) return null;
   const placeholder = <div className="mb-3 h-7" />;
@@ -56,7 +56,7 @@ export function ThreadHelp({ thread, active }: ThreadSlotProps) {
   );
 }
 
-/** Above the text of an open message. */
+/** The buttons that translate an open message and find its action items, above its text. */
 export function MessageHelp(props: MessageHelpProps) {
   if (!useAiAllowed(props.message.accountId)) return null;
   return (

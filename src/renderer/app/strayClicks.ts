@@ -1,5 +1,6 @@
 /**
- * Elements that a click may remove: a dialog, a menu, a notice, or a row whose message then covers the list.
+ * Elements that a click may remove: a dialog with the area around it (`data-cover`), a menu, a notice, or a row
+ * whose message then covers the list.
  */
 const REMOVABLE = '[data-cover], [role="dialog"], [role="menu"], [role="status"], [role="row"]';
 

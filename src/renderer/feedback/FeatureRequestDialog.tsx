@@ -125,6 +125,7 @@ function RequestForm({ busy, onBusy, onDone }: RequestFormProps) {
     try {
       const answer = await featureRequests.submit({ ...rest, ...(email && { email }) });
       if (answer.kind === "created") return onDone(t("fr.created"));
+      // The maker reviews the request before it appears on the board.
       if (answer.kind === "held") return onDone(answer.message);
       setOutcome({ kind: "duplicate", text: t("fr.duplicate") });
       setSimilar([answer.existing]);

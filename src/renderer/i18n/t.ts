@@ -5,6 +5,7 @@ import { branded } from "./brand";
 
 const thai: Catalogue = {};
 
+// `branded` replaces former names of the product and its maker in the texts.
 export const translate = translator(branded(ENGLISH), thai);
 
 /**

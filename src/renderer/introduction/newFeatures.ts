@@ -56,6 +56,7 @@ export const FEATURES = [
     announcement: true,
     icon: Sparkles,
   },
+  // Pictures and attachments that had gone missing when the names changed.
   { id: "picturesBack", version: "0.1.18", help: "kestro-vandu", icon: Image },
   { id: "sentRecipients", version: "0.1.19", help: "sent-mail", popup: true, icon: Send },
   { id: "conversations", version: "0.1.20", help: "conversations", popup: true, icon: MessagesSquare },

@@ -12,6 +12,7 @@ body {
   box-sizing: border-box; margin: 0; padding: 16px 20px; overflow-wrap: break-word;
   font: 14px/1.5 'Segoe UI Variable', 'Segoe UI', system-ui, sans-serif;
 }
+/* For a mail that is only slightly too wide for its frame. */
 :root.nuvelo-tight > body { padding-inline: 0 !important; }
 /* Mails that make themselves as tall as their window would hide what does not fit there. */
 :root > body { height: auto !important; min-height: 0 !important; overflow: visible !important; }
@@ -41,6 +42,7 @@ blockquote {
   /* #555 in dark text, while light text stays light. */
   color: rgb(from currentColor max(r, 85) max(g, 85) max(b, 85));
 }
+/* The pill is the button that shows and hides the earlier messages. */
 body.dark {
   color: #e9eef3; --nuvelo-pill-bg: #2a3440; --nuvelo-pill-fg: #b5c0cb; --nuvelo-pill-ring: #6cb0f0;
 }

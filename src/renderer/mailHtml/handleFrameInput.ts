@@ -46,6 +46,7 @@ export function handleFrameInput(
   const onClick = (event: MouseEvent) => {
     const target = event.target as Element;
     const link = target.closest("a");
+    // The pill shows and hides the quote. The token distinguishes it from an imitation in the mail.
     const onPill = pillAt(target, token) !== null;
     if (!link && !onPill) return;
     event.preventDefault();

@@ -6,6 +6,7 @@ import { usePluginStore } from "./pluginStore";
 
 /** Each notice's message, and the placeholder in it that the event's text fills. */
 const NOTICES: Record<PluginNotice["kind"], [key: MessageKey, place: "name" | "text"]> = {
+  // The registry has withdrawn the installed version.
   killed: ["plugins.noticeKilled", "text"],
   error: ["plugins.noticeError", "text"],
   autodisabled: ["plugins.noticeAutoDisabled", "name"],

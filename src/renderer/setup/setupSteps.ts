@@ -48,6 +48,7 @@ export async function connectAccount(): Promise<void> {
 
   const signal = startPhase("testing");
   try {
+    // `stage` is the server that failed: "imap" or "smtp".
     const { ok, code, error, stage } = await withTimeout(mail.accounts.test(input));
     if (signal.aborted) return;
     if (!ok) return setError(code ?? "unknown", error, stage);

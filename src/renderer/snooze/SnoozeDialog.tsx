@@ -30,6 +30,7 @@ export function SnoozeDialog() {
   const t = useT();
   useDailyRerender();
   const ids = useSnoozeDialog((state) => state.ids);
+  // The note below says that the messages return to the top of the inbox, which is true only of inbox mail.
   const inInbox = useStore(({ messages, folders }) =>
     messages.every((row) => !ids?.includes(row.id) || messageRole(row, folders) === "inbox"),
   );

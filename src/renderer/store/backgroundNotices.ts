@@ -15,6 +15,7 @@ export function subscribeToNotices(set: SetStore, get: GetStore): void {
   mail.on("sorting:status", (state) => handleSortingState(state, set, get));
   // Mail that a rule has moved, or that changed its tab when its body arrived.
   mail.on("mail:moved", createAutoMoveHandler(set, get));
+  // A sign-in code from a new mail.
   mail.on("code:copied", () => showToast(t("notify.codeCopied")));
   let newMailText: string | null = null;
   mail.on("newmail", ({ messages }) => {

@@ -50,6 +50,7 @@ export function filingActions(set: SetStore, get: GetStore): FilingActions {
       const { messages, keptOpenMessage, view, folders, inboxTab, settings } = get();
       const moved = new Set(chosen);
       const rows = messages.filter((row) => moved.has(row.id));
+      // An open message that has left the view stays listed, but not once the user files it.
       if (keptOpenMessage && moved.has(keptOpenMessage.id)) set({ keptOpenMessage: null });
       if (tabScope(view, folders) && !categoriesForTab(inboxTab, settings).includes(category)) {
         removeAndClose(chosen);

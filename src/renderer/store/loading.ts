@@ -45,6 +45,7 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
     const startedAt = Date.now();
     const page = await listDeep(view, shownCategories(get()), PAGE_SIZE);
     if (!isCurrent()) return;
+    // The server can add older mail to a folder's list. Other views, such as a label, show only what is stored.
     const hasMore = olderScope(view) !== null || page.length >= PAGE_SIZE;
     await showRows(withChangesSince(startedAt, page), [], () => hasMore, isCurrent);
   }

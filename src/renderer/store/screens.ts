@@ -10,6 +10,7 @@ export interface ScreenActions {
   setShowWizard(open: boolean): void;
   /** Changes the text in the search field; `runSearch` searches for it. */
   setSearch(query: string): void;
+  /** Opens the context menu of one or more messages. */
   openMenu(menu: NonNullable<ViewState["menu"]>): void;
   closeMenu(): void;
   /** Highlights a tab briefly because `n` messages moved into it. */

@@ -63,6 +63,7 @@ export interface ViewState {
   bootFailure: string | null;
   /** The app lock covers the window; nothing behind it may react. */
   locked: boolean;
+  /** What the program supports here, whether or not it is switched on in the settings. */
   features: { plugins: boolean; startAtLogin: boolean };
   accounts: Account[];
   settings: AppSettings | null;

@@ -13,6 +13,7 @@ const FRESH_LIST: Partial<ViewState> = {
   activeId: null,
   selectedIds: [],
   anchorId: null,
+  // Whether the whole view is selected, including rows that aren't loaded, and how many messages it has.
   scopeAll: null,
   scopeCount: null,
   hasMore: true,

@@ -12,6 +12,7 @@ interface TrackingPopoverProps {
   anchor: HTMLElement;
   tracked: TrackedMessage;
   names?: NamesByAddress;
+  /** The token of the recipient to show first. */
   tokenToListFirst?: string;
   pinned: boolean;
   close: (refocus?: boolean) => void;

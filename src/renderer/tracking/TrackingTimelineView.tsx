@@ -35,6 +35,7 @@ export function TrackingTimelineView({
   const [showsAutomatic, setShowsAutomatic] = useState(false);
   const [showsEverybody, setShowsEverybody] = useState(false);
 
+  // A message has one tick when it was delivered, and two when it seems to have been read.
   const summary = tickSummary(tracked);
   const timelines = messageTimeline(tracked, names);
   const ordered = [

@@ -5,6 +5,10 @@ import { classes } from "./classes";
 import { IconButton } from "./IconButton";
 import { Modal, type ModalProps, ModalText, ModalTitle } from "./Modal";
 
+/**
+ * With the `level` "dialog" it covers open sheets. Whenever `refocusKey` changes, the focus goes to the
+ * `data-autofocus` control again.
+ */
 interface DialogProps extends Pick<ModalProps, "onClose" | "level" | "alert" | "refocusKey" | "onKeyDown"> {
   title: ReactNode;
   /** The buttons in the footer, the main one last. */

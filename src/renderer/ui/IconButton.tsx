@@ -15,7 +15,7 @@ interface IconButtonProps extends ComponentProps<"button"> {
   /** Switched on, or its panel is open. */
   active?: boolean;
   iconClass?: string;
-  /** As for `Button`. */
+  /** For a button that disables itself when pressed: `disabled` would take its focus away. The handler must check. */
   "aria-disabled"?: boolean;
 }
 

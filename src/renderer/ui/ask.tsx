@@ -51,6 +51,7 @@ function TextPrompt({ label, initial, onDone }: TextPromptProps) {
   return (
     <Dialog
       title={label}
+      // In front of the dialog that asks, if there is one.
       level="dialog"
       width="max-w-sm"
       onClose={() => onDone(null)}

@@ -3,7 +3,7 @@ import { askInDialog } from "../ui/ask";
 import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
 
-/** Asks whether to send pending letters before the restart. */
+/** Asks whether to send the pending letters and then restart. If the user declines, neither happens. */
 export const askSendFirst = (pending: number): Promise<boolean> =>
   askInDialog((answer) => <SendFirst pending={pending} onAnswer={answer} />);
 

@@ -18,6 +18,7 @@ export function updatePromptFor(
   requestedVersion: string | null,
 ): UpdatePromptState | null {
   if (!status?.prompt.enabled) return null;
+  // `auto` marks a download that started automatically. It is only shown once it has finished.
   const { state, auto, important, prompt } = status;
   const version = status.version ?? requestedVersion ?? prompt.requested;
   if (!version) return null;

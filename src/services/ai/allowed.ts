@@ -13,6 +13,7 @@ const SWITCHES = {
   classify: "priorityInbox",
   nlSearch: "nlSearch",
   askInbox: "askInbox",
+  // Finds the tasks, deadlines and meetings in a message.
   actions: "actions",
   style: "writingStyle",
 } as const satisfies Partial<Record<AiFeature, string>>;

@@ -16,7 +16,10 @@ interface UnlabelledMail {
   ids: string[];
 }
 
-/** Labels the mail that was in the inbox before priority sorting was turned on. The user starts it once. */
+/**
+ * Adds AI priority labels, not the user's own labels, to the mail that was in the inbox before priority sorting was
+ * turned on. The user starts it once.
+ */
 export class InboxSorting {
   private run = { running: false, done: 0, total: 0, labelled: 0, error: null as string | null };
   /** The last count of inbox mail without a label. */

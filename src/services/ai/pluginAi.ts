@@ -35,6 +35,7 @@ export class PluginAi implements AiBridge {
     const message = { from: `plugin:${pluginId}`, to: "", date: nowIso(), text };
     const answer = await this.ai.ask({
       feature: "summary",
+      // Local AI chooses its model by the task.
       task: "pluginSummary",
       unasked: true,
       signal: this.ai.currentRouter.automaticSummaries.signal,

@@ -62,6 +62,7 @@ export async function aiRuntime(
     ...whoAnswers(ai, local),
     lastRequest,
     cloud: cloudStatus,
+    // The local model for each task.
     routing: local.routing(),
   };
 }

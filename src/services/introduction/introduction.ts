@@ -8,6 +8,7 @@ const INTRO_VERSION = 1;
 
 // Keys in the store.
 const INTRO_SEEN = "intro.seen";
+/** Which heading the tour has: "Welcome", or "What's new" for people who used an earlier version. */
 const INTRO_VARIANT = `intro.variant:${INTRO_VERSION}`;
 const INSTALL = "whatsNew.install";
 const NEWS_SEEN = "whatsNew.seen";

@@ -27,6 +27,7 @@ export interface PluginSettings {
   hookTimeoutMs?: number;
   /** Test servers that replace web hosts: JSON, or the path of a JSON file. */
   testServers?: string | null;
+  /** For tests, whose servers for unsubscribing from mailing lists run on this computer. */
   allowLoopbackUnsubscribe?: boolean;
   /** Where an automated run saves files without asking. */
   saveFolder?: string | null;

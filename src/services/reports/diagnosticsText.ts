@@ -8,7 +8,9 @@ const OUTBOX_ROWS_MAX = 20;
 
 export interface DiagnosticFacts {
   at: string;
+  /** Where the user started the report, such as the settings or the notice of a failed send. */
   context: ReportContext;
+  /** `channel` is the update channel chosen in the settings; `updates.channel` is the one that the updater uses. */
   app: { version: string; development: boolean; runtimes: string; locale: string; channel: string };
   os: { platform: string; release: string; arch: string; memoryGb: number };
   accounts: readonly AccountDiagnostics[];

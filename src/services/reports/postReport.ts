@@ -2,6 +2,7 @@ import { withoutTrailingSlashes } from "../../common/hosts";
 import type { ReportContext } from "../../common/records/reports";
 import { readJson } from "../../core/readResponse";
 
+/** Where the user started the report. This program itself never sends "web". */
 export const REPORT_CONTEXTS = [
   "settings",
   "send-failed",

@@ -75,6 +75,7 @@ export class Tracking implements EngineService {
     const { enabled, trackingToasts } = store.getSettings().notifications;
     if (!enabled || !trackingToasts) return;
     const { email, status } = recipient;
+    // "opened": the tracking picture was loaded. "read" is surer: a link was clicked, or a read receipt came.
     if (status !== "read" && status !== "opened") return;
     notifier.show(
       context.translate(`notify.${status}`, { email }),

@@ -69,7 +69,8 @@ export class InboxWatch {
           if (alive && !this.isPushAlive) this.listeners.onReconnected();
           this.isPushAlive = alive;
         },
-        // Push got no reply to its heartbeat, so the account's other connection may be dead, too.
+        // Push got no reply to its heartbeat, so the account's other connection may be dead, too. `onlyIfQuiet`
+        // spares it while it is still receiving answers.
         onDead: () => provider.resetConnection({ onlyIfQuiet: true }),
         ...(pushHeartbeatMs && { heartbeatMs: pushHeartbeatMs }),
         ...(pushAnswerMs && { answerMs: pushAnswerMs }),

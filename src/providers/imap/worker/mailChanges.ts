@@ -35,6 +35,7 @@ export async function deleteMail(context: WorkerContext, payload: DeletePayload)
   // message.
   const stored = payload.ids.filter((id) => db.getMessage(id)?.folderId === folder.id);
   await withResolvedUids(context, folder, payload, (source, mail) => provider.delete(source, uidsOf(mail)), {
+    // Another message with the same Message-ID must not be deleted instead.
     exactly: true,
   });
   await context.deleteMessages(stored);

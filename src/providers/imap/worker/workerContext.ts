@@ -63,6 +63,7 @@ export interface SyncWorkerOptions {
     filename: string,
     bytes: Uint8Array,
   ): string | Promise<string>;
+  /** Decrypts received mail and verifies its signature. */
   secureMail?: UnwrapHook;
   readMail?: MailReader;
 }

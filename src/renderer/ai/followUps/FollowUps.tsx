@@ -12,7 +12,7 @@ import { AiScreen } from "../shared/AiScreen";
 import { type AiFailureInfo, aiErrorInfo } from "../shared/failures";
 import { FollowUpCard } from "./FollowUpCard";
 
-/** Sent mail that nobody has answered. */
+/** Sent mail with read tracking that nobody has answered. */
 export function FollowUps() {
   const t = useT();
   const [cards, setCards] = useState<FollowUp[] | null>(null);

@@ -14,7 +14,7 @@ interface SortExistingProps {
   label?: string;
 }
 
-/** Starts the one-off sorting of the mail already in the inbox, shows its progress, and can stop it. */
+/** Starts labelling the mail already in the inbox by priority, shows the progress, and can stop it. */
 export function SortExistingButton({ status, label }: SortExistingProps) {
   const t = useT();
   const [error, setError] = useState<AiFailureInfo | null>(null);

@@ -10,7 +10,10 @@ export interface ReloadableAiRuntime {
   reload: () => void;
 }
 
-/** The state of the AI runtime, kept up to date while the component is mounted. */
+/**
+ * Where AI runs, on this computer or at a service, and with which models. Kept up to date while the component is
+ * mounted.
+ */
 export function useAiRuntime(): ReloadableAiRuntime {
   const [runtime, setRuntime] = useState<AiRuntimeView | null>(null);
   // If the request fails, the last known state is kept.

@@ -53,6 +53,7 @@ export function AiSettings({ runtime }: { runtime: AiRuntimeView | null }) {
           </FeatureRow>
           <FeatureRow name="nlSearch" runs="click" tasks={["nlSearch"]} runtime={localRuntime} />
           <FeatureRow name="askInbox" runs="click" tasks={["askInbox"]} runtime={localRuntime} />
+          {/* Finds tasks, meetings and deadlines in a mail. */}
           <FeatureRow name="actions" runs="click" tasks={["actions"]} runtime={localRuntime} />
           <FeatureRow name="writingStyle" runs="click" tasks={["style"]} runtime={localRuntime}>
             {accounts.map(({ id, email }) => (

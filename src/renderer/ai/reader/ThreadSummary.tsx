@@ -10,7 +10,7 @@ import { AiBadge, AiSpinner } from "../shared/AiMarks";
 import { usePaletteAction } from "../shared/usePaletteAction";
 import { type SummaryRequest, useSummary } from "./useSummary";
 
-/** The conversation's summary, or a button that asks for one; `reply` is shown next to it. */
+/** The conversation's summary, or a button that asks for one; `replyButton` is shown next to it. */
 export function ThreadSummary({
   reply,
   openMessageId,
@@ -80,6 +80,7 @@ export function ThreadSummary({
 
 function SummaryText({ summary, isShort }: { summary: AiSummary; isShort: boolean }) {
   const t = useT();
+  // `asks` is what the conversation asks the reader to do or decide.
   const { summary: text, asks, dates } = summary;
   return (
     <>

@@ -28,19 +28,22 @@ function withListNumbers(html: string): string {
 }
 
 export function signatureHtmlToText(html: string): string {
-  return withListNumbers(html)
-    .replace(/<(script|style)\b[\s\S]*?<\/\1\s*>/gi, "")
-    .replace(/<\/p>(?=<\/li>)/gi, "")
-    .replace(/<br\s*\/?>/gi, "\n")
-    .replace(/<\/(?:p|div|tr|li|h[1-6]|table)\s*>/gi, "\n")
-    .replace(/<\/td\s*>/gi, " ")
-    .replace(/<[^>]*>/g, "")
-    .replace(/&(?:nbsp|amp|lt|gt|quot|#\d+);/g, decodeQuoteEntities)
-    .split("\n")
-    .map((line) => line.replace(/[ \t]+/g, " ").trim())
-    .filter((line, i, lines) => line !== "" || (i > 0 && lines[i - 1] !== ""))
-    .join("\n")
-    .trim();
+  return (
+    withListNumbers(html)
+      .replace(/<(script|style)\b[\s\S]*?<\/\1\s*>/gi, "")
+      .replace(/<\/p>(?=<\/li>)/gi, "")
+      .replace(/<br\s*\/?>/gi, "\n")
+      .replace(/<\/(?:p|div|tr|li|h[1-6]|table)\s*>/gi, "\n")
+      .replace(/<\/td\s*>/gi, " ")
+      .replace(/<[^>]*>/g, "")
+      // `decodeQuoteEntities` decodes any character reference; the pattern picks the few that are wanted here.
+      .replace(/&(?:nbsp|amp|lt|gt|quot|#\d+);/g, decodeQuoteEntities)
+      .split("\n")
+      .map((line) => line.replace(/[ \t]+/g, " ").trim())
+      .filter((line, i, lines) => line !== "" || (i > 0 && lines[i - 1] !== ""))
+      .join("\n")
+      .trim()
+  );
 }
 
 const DEFAULT_LOGO_PX = 120;

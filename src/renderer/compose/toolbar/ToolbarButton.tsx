@@ -14,6 +14,7 @@ export function ToolbarButton({ label, pressed, className, ...rest }: ToolbarBut
   return (
     <button
       type="button"
+      // Marks the tools that the arrow keys move between.
       data-tb=""
       aria-label={label}
       data-tip={label}

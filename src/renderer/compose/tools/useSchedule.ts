@@ -2,7 +2,7 @@ import { useState } from "react";
 import { toInputValue } from "../../format/dates";
 import type { OpenDraft } from "../OpenDraft";
 
-/** The placeholder for a half-typed time. */
+/** Stands for a time that is missing or half-typed, since an empty one means "send now". */
 export const UNFINISHED_TIME = "…";
 
 export const canSendAt = (schedule: string) => schedule === "" || new Date(schedule).getTime() > Date.now();

@@ -8,7 +8,7 @@ import { Button } from "../../ui/Button";
 import { Spinner } from "../../ui/Spinner";
 import { usePluginStore } from "../pluginStore";
 
-/** The signed-in plug-in account, and what it has available for this computer. */
+/** The plug-in account, and an offer to install those of its plug-ins that are missing on this computer. */
 export function AccountRow() {
   const account = usePluginStore((state) => state.account);
   if (!account) return null;

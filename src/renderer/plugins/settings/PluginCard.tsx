@@ -77,6 +77,7 @@ function Summary({ plugin, onOpen }: { plugin: PluginRecord; onOpen: () => void 
           <Chip tone={source === "dev" ? "bg-caution-soft text-caution" : undefined}>
             {t(`plugins.source.${source}`)}
           </Chip>
+          {/* Kestro Vandu is the program's maker, whose registry signs the packages that it offers. */}
           {source === "store" ? (
             <span>
               <ShieldCheck aria-hidden className="mb-0.5 inline size-3.5 text-success" />{" "}

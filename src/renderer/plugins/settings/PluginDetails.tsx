@@ -114,6 +114,7 @@ function Header({ name, entry, installed }: PluginProps) {
             .filter(Boolean)
             .join(" · ")}
         </p>
+        {/* Kestro Vandu is the program's maker, whose registry signs the packages that it offers. */}
         {(entry || installed?.source === "store") && (
           <p>
             <ShieldCheck aria-hidden className="mb-0.5 inline size-4 text-success" />{" "}

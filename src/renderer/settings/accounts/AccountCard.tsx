@@ -28,6 +28,7 @@ export function AccountCard({ account }: { account: Account }) {
   /** Set while a dialog asks whether to remove the account. */
   const [asking, setAsking] = useState<{ unsent: number } | null>(null);
   const [isRemoving, setIsRemoving] = useState(false);
+  /** Who deletes old mail in Trash and Spam: the server if "server", this program if "on". */
   const autoDelete = useStore((state) => state.autoDelete[account.id]);
   const isRefused = useStore((state) => state.syncStatus[account.id]?.code === "auth");
   const { refreshAccounts, refreshAutoDelete, showToast } = useStore.getState();

@@ -52,6 +52,7 @@ export function TemplateForm({ template, onChange, onSave, onCancel }: TemplateF
         // Editing the text drops its formatting; the core regenerates the HTML from the text.
         onChange={(event) => change({ text: event.target.value, html: "" })}
       />
+      {/* A quick template gets a button in the reader, which opens a reply with its text. */}
       {/* biome-ignore lint/a11y/noLabelWithoutControl: the checkbox is inside the label */}
       <label className="flex items-center gap-2 self-start text-sm">
         <Checkbox

@@ -69,7 +69,10 @@ export function AccountContacts({ status, onStatusChange }: AccountContactsProps
   );
 }
 
-/** For address books that can't be found by the mail address alone. */
+/**
+ * For address books that can't be found by the mail address alone. `offeredUrl` is a server that was found, but that
+ * gets the password only after the user has saved it here.
+ */
 function ServerUrlForm({
   status: { accountId, serverUrl, offeredUrl },
   onStatusChange,

@@ -30,6 +30,7 @@ export const notifications: Section = {
       id: "startAtLogin",
       label: "settings.startAtLogin",
       hint: "settings.startAtLoginHint",
+      // Hidden where the program can't start at login.
       feature: "startAtLogin",
     },
     { id: "vips", label: "settings.vips", hint: "settings.vipsHint", keywords: ["settings.vipOnly"] },

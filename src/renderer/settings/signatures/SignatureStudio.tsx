@@ -23,7 +23,10 @@ interface SignatureStudioProps {
   onSave: (patch: Partial<Identity>) => void;
 }
 
-/** The signature of one address: designed with a form and optionally edited by hand, or written as text. */
+/**
+ * The signature of one address: designed with a form (`designer`) and optionally edited by hand (`html`), or written
+ * in the text editor (`custom`).
+ */
 export function SignatureStudio({ accountId, identity, onSave }: SignatureStudioProps) {
   const t = useT();
   const [editorState, setEditorState] = useState(() => initialEditorState(identity));
@@ -50,6 +53,7 @@ export function SignatureStudio({ accountId, identity, onSave }: SignatureStudio
     switchEditor("sigb.confirmBlank", BLANK_SIGNATURE, () => ({
       signatureMode: "custom",
       signatureHtml: "",
+      // What the user writes in the text editor; `signatureHtml` is made from it and the logo.
       signatureBody: "",
       signatureText: "",
       signatureLogo: null,

@@ -78,6 +78,7 @@ export class InboxIndex {
   }
 
   start(accountId?: string): IndexStatus {
+    // AI must be on, but the feature "askInbox" may be switched off.
     requireAiAllowed(this.ai.store, "askInbox", accountId, { checkSwitch: false });
     if (this.isBuilding) return this.status();
     this.error = this.resolveSource() ? null : "no-embeddings";

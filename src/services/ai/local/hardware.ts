@@ -41,6 +41,7 @@ export function graphicsOf(devices: readonly GraphicsDevice[], hasBuild: boolean
   return { name: card.name || null, isUsable: hasBuild && isCardUsable(card) };
 }
 
+/** "small" means that only the smaller models run well. */
 export function verdictFor(ramBytes: number): HardwareInfo["verdict"] {
   if (ramBytes < 7.5 * GIB) return "weak";
   return ramBytes < 11.5 * GIB ? "small" : "good";

@@ -126,6 +126,7 @@ export class LocalAiManager implements LocalAi {
   private pathOf = (model: LocalModelSpec): string | null =>
     this.downloader.isInstalled(model) ? this.downloader.pathFor(model) : null;
 
+  /** A `legacy` model, from an earlier version of this program, is listed only if it is installed or downloading. */
   models(): LocalModelView[] {
     return this.catalog
       .filter(

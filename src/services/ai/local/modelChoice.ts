@@ -32,6 +32,7 @@ export function pickChatModel(
   const isSmallEnough =
     speed === "fastest" || (speed !== "best" && task !== undefined && LIGHT_TASKS.includes(task));
   const wanted = chosen ?? modelById(isSmallEnough ? SMALL_CHAT_MODEL : DEFAULT_CHAT_MODEL) ?? chatModels[0]!;
+  // No screen sets `model`, but it may hold a choice from an earlier version.
   const inOrder = [
     wanted,
     ...[DEFAULT_CHAT_MODEL, SMALL_CHAT_MODEL, model, LEGACY_SMALL_MODEL].map(modelById),

@@ -63,6 +63,7 @@ export function readAnswer<S extends z.ZodType>(schema: S, text: string): z.outp
   return schema.parse(isRecord ? value : {});
 }
 
+/** `asks` lists what the reader is asked to do or decide. */
 const Summary = z.object({ summary: cleanText, asks: texts(8), dates: texts(8) });
 
 export function parseSummary(text: string): z.output<typeof Summary> {

@@ -17,6 +17,7 @@ export interface PromptMessage {
 /** The input of each feature. The maker's gateway gets the same fields and writes its own prompt. */
 export interface FeatureInputs {
   summary: { thread: PromptThread; language?: string };
+  /** `me` is the user's name and address. `style`, also in `rewrite`, describes how the user writes. */
   draft: { instruction: string; thread?: PromptThread; me: string; style?: string; language?: string };
   rewrite: { text: string; mode: RewriteMode; instruction?: string; style?: string };
   translate: { text: string; target: string };
@@ -54,7 +55,7 @@ export type AiCall = {
   [F in AiFeature]: {
     feature: F;
     input: FeatureInputs[F];
-    /** Overrides the feature's default tier. */
+    /** The provider's cheaper model or its standard one, if not the feature's default. */
     tier?: AiTier;
     /** The answer replaces the user's text, so refuse the call rather than shorten the text. */
     refuseIfTooLong?: boolean;

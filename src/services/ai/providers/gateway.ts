@@ -111,6 +111,7 @@ const Health = z.object({
   model: z.string().nullable().catch(null),
   cheapModel: z.string().nullable().catch(null),
   dailyCap: z.number().nullable().catch(null),
+  /** The models that have reached today's limit, which all users share. */
   limited: z
     .array(
       z.union([

@@ -5,7 +5,10 @@ const ATTEMPTS_MAX = 4;
 /** Names, subjects and other short texts stay whole. */
 const SHORT = 200;
 
-/** Shortens the long texts of a feature's input until the total is roughly within the gateway's limit. */
+/**
+ * Shortens the long texts of a feature's input until the total is roughly within the limit of the maker's gateway.
+ * Services with the user's own key don't use this.
+ */
 export function trimForCloud<T>(input: T): T {
   let trimmed = input;
   for (let attempt = 0; attempt < ATTEMPTS_MAX; attempt++) {

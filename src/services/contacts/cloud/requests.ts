@@ -7,7 +7,7 @@ const PHOTO_TYPES = ["image/png", "image/jpeg", "image/gif", "image/webp"];
 
 export type Json = Record<string, unknown>;
 
-/** The options of a provider's client; all but the token are for tests. */
+/** The options of a provider's client. `fetch`, `base` and `maxPhotos` are for tests. */
 export interface CloudOptions {
   getToken(): Promise<string>;
   signal?: AbortSignal;

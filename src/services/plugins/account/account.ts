@@ -36,6 +36,7 @@ interface ServiceResponse {
 export class PluginAccount implements IdentityService {
   syncError: string | null = null;
   lastSyncAt: string | null = null;
+  /** The account's plug-ins that aren't installed on this computer. */
   restoreOffers: RestoreOffer[] = [];
   private readonly tokens: AccountTokens;
   private refreshing: Promise<string | null> | null = null;

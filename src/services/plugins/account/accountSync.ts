@@ -44,6 +44,7 @@ interface SyncServices {
 
 /** Keeps the plug-ins on the user's computers in sync through the account. */
 export class AccountSync {
+  /** A plug-in's mark is its timestamp in the account at the last sync; a dirty plug-in has changes to send. */
   private readonly marks: SyncMarks;
   private readonly remote: AccountPlugins;
   private readonly timers = new Map<string, NodeJS.Timeout>();

@@ -5,7 +5,7 @@ const DIRTY = "plugins.sync.dirty";
 const DISMISSED = "plugins.sync.dismissed";
 const DISMISSED_MAX = 200;
 
-/** This computer's record of its last syncs; it survives restarts and sign-outs. */
+/** This computer's record of its last syncs with the plug-in account; it survives restarts and sign-outs. */
 export class SyncMarks {
   /** Counts each plug-in's changes since the start, so that a push knows whether it sent the last one. */
   private readonly changes = new Map<string, number>();

@@ -37,6 +37,7 @@ export function createBroker(
   const { store, secrets, notifier } = context;
   const { desktop } = context.deps;
   const { installed, hooks, failures, account, onValueChanged } = services;
+  // Only automated tests set these. Files are then saved to `saveFolder` without a dialog.
   const { openExternalLog, saveFolder, testServers, allowLoopbackUnsubscribe = false } = settings;
   const desktopActions = new DesktopActions({
     dialogs: desktop.dialogs,

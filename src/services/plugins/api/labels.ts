@@ -67,6 +67,7 @@ export function labelsMethods(
       },
     ),
 
+    // Here a label is a folder, named by its name or path. The user's own labels stay unchanged.
     "labels.apply": method(
       "labels.modify",
       parameters("labels.apply", { messageIds, label: text("label", 200) }),

@@ -25,6 +25,7 @@ export function secretsMethods(secrets: SecretStore): HostMethods {
     secrets.set(ref, written);
   }
 
+  // The permission is null: every plug-in may call these methods.
   // Error messages about the parameters call them "storage", as those of the storage methods do.
   return {
     "secrets.get": method(

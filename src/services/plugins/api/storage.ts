@@ -7,7 +7,10 @@ const STORAGE_QUOTA = 5 * 1024 * 1024;
 
 const key = text("key", 128);
 
-/** A plug-in's own values, stored on this computer and synced to others if its manifest says so. */
+/**
+ * A plug-in's own values, stored on this computer and synced to others if its manifest says so. `null`: no permission
+ * is needed.
+ */
 export function storageMethods(
   { plugins }: MailDb,
   onValueChanged: (pluginId: string, key: string) => void,

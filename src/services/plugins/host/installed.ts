@@ -18,6 +18,7 @@ const EVENT_PERMISSIONS = {
   newMail: "mail.metadata",
   beforeSend: "compose.modify",
   sendMime: "compose.mime",
+  // Runs one of the plug-in's periodic tasks.
   schedule: "schedule",
 } as const satisfies Record<string, PluginPermission>;
 export type PluginEvent = keyof typeof EVENT_PERMISSIONS;

@@ -58,6 +58,7 @@ const extensionPoints = z.strictObject({
     .max(20)
     .optional(),
   settingsPage: z.object({ entry: page }).optional(),
+  // Allows the plug-in to register tools for the AI assistant.
   aiTools: z.boolean().optional(),
   // Offered when a letter is too large.
   sizeDialogAction: z.strictObject({ command: text(64) }).optional(),
@@ -99,6 +100,7 @@ const manifestSchema = z.strictObject({
       th: z.strictObject({ name: text(60).optional(), description: text(400).optional() }).optional(),
     })
     .optional(),
+  // Another way to write `extensionPoints.settingsPage.entry`.
   settingsPage: page.optional(),
   // The storage keys whose values the plug-in account copies to the user's other computers.
   syncStorage: z.array(text(128)).max(20).optional(),

@@ -14,6 +14,7 @@ import { designedSignatureFields, renderDesignedSignature, signatureFormOf } fro
 interface DesignerProps {
   identity: Identity;
   onChange: (patch: Partial<Identity>) => void;
+  /** Called with the finished signature when the user wants to edit it freely, without the form. */
   onCustomize: (html: string) => void;
   /** Called when the user starts a signature without a design. */
   onBlank: () => void;

@@ -59,9 +59,9 @@ export class MailDb extends MailStore {
   recountFolder = this.bind(folders.recountFolder);
   deleteFolder = this.bind(folders.deleteFolder);
 
-  addArrivals = this.bind(arrivals.addArrivals);
-  listArrivals = this.bind(arrivals.listArrivals);
-  deleteArrivals = this.bind(arrivals.deleteArrivals);
+  addUnannouncedMail = this.bind(arrivals.addUnannouncedMail);
+  listUnannouncedMail = this.bind(arrivals.listUnannouncedMail);
+  markAnnounced = this.bind(arrivals.markAnnounced);
 
   upsertMessages = this.bind(messages.upsertMessages);
   setFlags = this.bind(messages.setFlags);

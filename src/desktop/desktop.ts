@@ -18,7 +18,7 @@ export interface Desktop {
   readonly locale: string;
 
   createWindow(options: WindowOptions): MainWindow;
-  openViewer(options: ViewerOptions): SecondaryWindow;
+  openPdfViewer(options: ViewerOptions): SecondaryWindow;
   openSignIn(options: SignInOptions): Promise<SignInResult>;
   /** Deletes all cookies that sign-in windows stored under this name, and closes any such window. */
   clearPartition(partition: string): Promise<void>;

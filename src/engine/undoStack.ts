@@ -34,7 +34,7 @@ export class UndoStack {
   }
 
   /** Remembers how to undo an automatic move, and returns a token for it. */
-  pushAuto(inverse: Inverse): string {
+  pushAutomaticMove(inverse: Inverse): string {
     const token = newId();
     this.autoEntries.set(token, inverse);
     keepNewest(this.autoEntries, AUTO_ENTRIES_MAX);

@@ -23,7 +23,7 @@ export function editingFeature({ deps: { desktop, window } }: EngineContext) {
 }
 
 /** Spelling for the window's text fields, and the menu that a right-click in one of them opens. */
-export function watchEditing(window: MainWindow, { spelling }: Desktop, emit: Emit): void {
+export function setUpTextFields(window: MainWindow, { spelling }: Desktop, emit: Emit): void {
   const offered = spelling.availableLanguages();
   const languages = WANTED_LANGUAGES.filter((language) => offered.includes(language));
   if (languages.length > 0) spelling.setLanguages(languages);

@@ -20,7 +20,7 @@ import type { CreatePluginHost } from "../services/plugins/plugins";
 import { Telemetry } from "../services/telemetry/telemetry";
 import { Background } from "./background";
 import { Broadcast } from "./broadcast";
-import { watchEditing } from "./editing";
+import { setUpTextFields } from "./editing";
 import type { Environment } from "./env";
 import { createFeatures } from "./features";
 import { createLocalAiFactory } from "./localAi";
@@ -254,7 +254,7 @@ export class Program {
       window.on(signal, () => this.context.notifyServices("onWindowShown", false));
     window.on("pageLost", (loss) => this.context.notifyServices("onPageLost", loss));
     window.on("pageDelayed", (delay) => this.context.notifyServices("onPageDelayed", delay));
-    watchEditing(window, this.options.desktop, this.broadcast.emit);
+    setUpTextFields(window, this.options.desktop, this.broadcast.emit);
     this.broadcast.connect(
       serveBridge(window.port, this.features.requests, (channel) => this.refuseUnavailable(channel)),
     );

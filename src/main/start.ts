@@ -83,8 +83,8 @@ function desktopOptions(env: Environment, handleRequest: DesktopOptions["handleR
 }
 
 function openLog(env: Environment): RotatingLog {
-  const context = { homeDir: homedir() };
-  const log = new RotatingLog(join(env.userData, "logs"), { context: () => context });
+  const privateValues = { homeDir: homedir() };
+  const log = new RotatingLog(join(env.userData, "logs"), { context: () => privateValues });
   log.captureConsole();
   process.on("uncaughtException", (error) => console.error("[main] uncaughtException", error));
   process.on("unhandledRejection", (error) => console.error("[main] unhandledRejection", error));

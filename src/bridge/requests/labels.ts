@@ -5,7 +5,7 @@ export interface LabelsRequests {
   create(name: string, color?: string): Label;
   update(id: string, patch: LabelPatch): Label;
   delete(id: string): void;
-  apply(ids: string[], add: string[], remove: string[]): void;
+  apply(messageIds: string[], addLabelIds: string[], removeLabelIds: string[]): void;
 }
 
 export interface LabelsEvents {

@@ -2,11 +2,11 @@ import { json, str } from "../store/rows";
 import type { MailStore } from "./mailStore";
 
 /** Records new inbox mail that hasn't been announced yet. It is stored with its rows, so it survives a quit or crash. */
-export function addArrivals(store: MailStore, ids: readonly string[]): void {
+export function addUnannouncedMail(store: MailStore, ids: readonly string[]): void {
   store.stmt("INSERT OR IGNORE INTO arrivals SELECT value FROM json_each(?)").run(json(ids));
 }
 
-export function listArrivals(store: MailStore, accountId: string): string[] {
+export function listUnannouncedMail(store: MailStore, accountId: string): string[] {
   return store
     .stmt(
       `SELECT m.id FROM arrivals a CROSS JOIN messages m ON m.id = a.message_id
@@ -16,6 +16,6 @@ export function listArrivals(store: MailStore, accountId: string): string[] {
     .map((row) => str(row.id));
 }
 
-export function deleteArrivals(store: MailStore, ids: readonly string[]): void {
+export function markAnnounced(store: MailStore, ids: readonly string[]): void {
   store.stmt("DELETE FROM arrivals WHERE message_id IN (SELECT value FROM json_each(?))").run(json(ids));
 }

@@ -6,7 +6,7 @@ import type { ColumnStatement } from "../store/statements";
 import type { Store } from "../store/store";
 import { processInTurns } from "../turns";
 import type { MailStore } from "./mailStore";
-import { AI_LABEL, LABEL_IDS, rowToMessage } from "./messageRow";
+import { AI_PRIORITY, LABEL_IDS, rowToMessage } from "./messageRow";
 import { isLabelOrSnoozeView, type SqlConditions, viewFilter, viewParts } from "./viewConditions";
 
 const PAGE_SIZE = 100;
@@ -88,7 +88,7 @@ const orderOf = ({ snoozedOnly }: MessageQuery) => (snoozedOnly ? SOONEST_FIRST 
 function messagesByRowid(store: MailStore, rowids: number[]): MessageSummary[] {
   return store
     .stmt(
-      `SELECT m.*, ${LABEL_IDS}, ${AI_LABEL},
+      `SELECT m.*, ${LABEL_IDS}, ${AI_PRIORITY},
          CASE WHEN s.woke_at IS NULL THEN s.until END AS snoozed_until
        FROM json_each(?) k
          CROSS JOIN messages m ON m.rowid = k.value

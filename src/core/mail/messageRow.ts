@@ -17,7 +17,7 @@ export const IS_ANSWERED = `(m.answered = 1 OR EXISTS (SELECT 1 FROM messages a
     AND +a.folder_id IN (SELECT id FROM folders WHERE role = 'sent')))`;
 
 /** The label that AI has given the message row `m`. Answered mail no longer needs a reply. */
-export const AI_LABEL = `(SELECT label FROM ai_labels
+export const AI_PRIORITY = `(SELECT label FROM ai_labels
   WHERE message_id = m.id AND NOT (label = 'needs_reply' AND ${IS_ANSWERED})) AS ai_label`;
 
 /** Fields joined from other tables are empty unless the query selected them. */

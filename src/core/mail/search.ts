@@ -5,7 +5,7 @@ import { prefixTerm } from "../store/unspacedText";
 import { NOT_REMOVED } from "./accounts";
 import { listIdsByRowid } from "./listings";
 import type { MailStore } from "./mailStore";
-import { AI_LABEL, LABEL_IDS, rowToMessage, storedCategories } from "./messageRow";
+import { AI_PRIORITY, LABEL_IDS, rowToMessage, storedCategories } from "./messageRow";
 import { findRecentMatches } from "./recentMatches";
 import { parseSearchQuery } from "./searchQuery";
 
@@ -151,7 +151,7 @@ export function searchStructured(store: MailStore, query: StructuredQuery): Mess
     terms.length > 0 ? "messages_fts JOIN messages m ON m.rowid = messages_fts.rowid" : "messages m";
   return store
     .stmt(
-      `SELECT m.*, ${AI_LABEL} FROM (
+      `SELECT m.*, ${AI_PRIORITY} FROM (
          SELECT m.rowid AS place FROM ${matching} JOIN folders f ON f.id = m.folder_id
          WHERE ${where.join(" AND ")} ORDER BY m.date DESC LIMIT ?) newest
        CROSS JOIN messages m ON m.rowid = newest.place

@@ -307,7 +307,7 @@ describe("with OpenPGP", () => {
     // Trusting a key doesn't establish its owner either.
     const trusted = await service.setPgpTrust(second!.info.fingerprint, "trusted");
     expect(trusted?.undecided).toEqual(["bob@example.org"]);
-    await service.confirmPgp(second!.info.fingerprint, ["bob@example.org", "eve@example.org"]);
+    await service.confirmPgpAddresses(second!.info.fingerprint, ["bob@example.org", "eve@example.org"]);
     expect(await encryptsTo()).toBe(second!.info.fingerprint);
     const { pgp } = await service.capabilities("alice@example.org", ["bob@example.org", "Eve@example.org"]);
     expect(pgp).toEqual({ identity: false, ready: false, missing: ["eve@example.org"] });

@@ -140,7 +140,7 @@ export class SecurityService {
     return this.crypto.armorPgpKeyFile(file);
   }
 
-  /** Each key counts only for the addresses that are beyond doubt; `confirmPgp` adds others. */
+  /** Each key counts only for the addresses that are beyond doubt; `confirmPgpAddresses` adds others. */
   async importPgp(armored: string, passphrase: string | null): Promise<ImportedPgpKey[]> {
     const parsedKeys = await this.crypto.readPgpKeys(armored);
     if (parsedKeys.length === 0) throw new Refusal("no-keys");
@@ -151,7 +151,7 @@ export class SecurityService {
   }
 
   /** The user says that an imported key belongs to these addresses, which it names itself. */
-  async confirmPgp(fingerprint: string, emails: string[]): Promise<void> {
+  async confirmPgpAddresses(fingerprint: string, emails: string[]): Promise<void> {
     const stored = this.db.getPgpKey(fingerprint);
     if (!stored) return;
     const info = await this.crypto.pgpKeyInfo(stored.publicArmored);

@@ -133,7 +133,7 @@ export async function openLinuxDesktop(
       mainWindow = window;
       return trackWindow(window, (listener) => window.on("closed", listener));
     },
-    openViewer(viewerOptions) {
+    openPdfViewer(viewerOptions) {
       const viewer = new ViewerWindow(host, viewerOptions);
       return trackWindow(viewer, (listener) => viewer.onClosed(listener));
     },

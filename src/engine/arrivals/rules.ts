@@ -139,7 +139,7 @@ export class Rules implements EngineService {
     if (moved.length === 0) return;
     const [ruleName, ...others] = new Set(moved.map(({ rule }) => rule));
     this.context.emit("mail:moved", {
-      token: this.context.undo.pushAuto(() => this.undoMoves(moved.map(({ origin }) => origin))),
+      token: this.context.undo.pushAutomaticMove(() => this.undoMoves(moved.map(({ origin }) => origin))),
       reason: "rule",
       ...(ruleName && others.length === 0 && { ruleName }),
       items: moved.map(({ item }) => item),

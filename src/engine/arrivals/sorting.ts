@@ -40,7 +40,7 @@ export class Sorting implements EngineService {
   private readonly cancelled = new Set<string>();
   private isRunning = false;
   private isStopped = false;
-  private isInBackground = false;
+  private isScreenDismissed = false;
   private lastEventAt = 0;
   /** Totals for the accounts that the current run has finished. */
   private finished = { total: 0, counts: zeroCategoryCounts() };
@@ -73,7 +73,7 @@ export class Sorting implements EngineService {
     return {
       status: () => this.state,
       background: () => {
-        this.isInBackground = true;
+        this.isScreenDismissed = true;
         this.set({ screen: false });
       },
       ack: () => this.set({ summary: null, ...(!this.isRunning && { phase: "idle", screen: false }) }),
@@ -94,7 +94,7 @@ export class Sorting implements EngineService {
   private async run(): Promise<void> {
     if (this.isRunning || this.isStopped) return;
     this.isRunning = true;
-    this.isInBackground = false;
+    this.isScreenDismissed = false;
     this.finished = { total: 0, counts: zeroCategoryCounts() };
     let sorted = 0;
     try {
@@ -157,7 +157,7 @@ export class Sorting implements EngineService {
         total,
         counts: sum(this.finished.counts, account.counts),
         summary: null,
-        screen: !this.isInBackground && (isLarge || this.state.screen),
+        screen: !this.isScreenDismissed && (isLarge || this.state.screen),
       },
       isEdge,
     );

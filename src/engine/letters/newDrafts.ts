@@ -18,7 +18,7 @@ import { quotableBody } from "../../core/secure/quotableBody";
 import { isUid } from "../../providers/imap/uids";
 import { defaultSecure, inheritedSecureOptions, trackingDefaults } from "../accounts/identities";
 import type { EngineContext } from "../context";
-import { ensureLocal, loadQuotedContent } from "../mail/content";
+import { ensureLocal, loadContentToQuote } from "../mail/content";
 import type { ComposeFiles } from "./composeFiles";
 
 /** New drafts: empty, as a reply, or rebuilt from a message in a Drafts folder. Nothing is stored here. */
@@ -163,7 +163,7 @@ const quotedMail = ({ accountId, from, risk }: MessageSummary, body: MessageBody
 
 /** The content that a new letter may take from a message. Only the user's own drafts are taken as they are. */
 async function readMessage(context: EngineContext, id: string) {
-  const { body, attachments } = await loadQuotedContent(context, id);
+  const { body, attachments } = await loadContentToQuote(context, id);
   const message = context.message(id);
   const inDrafts = context.store.getFolder(message.folderId)?.role === "drafts";
   const taken = body && !inDrafts ? quotableBody(body, context.translate("compose.encryptedLeftOut")) : body;

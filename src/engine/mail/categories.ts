@@ -77,7 +77,7 @@ export class TabChanges implements EngineService {
       return [{ ...toMovedItem(message), fromCategory: from, toCategory: to }];
     });
     if (items.length === 0) return;
-    const token = undo.pushAuto(() => {
+    const token = undo.pushAutomaticMove(() => {
       for (const { id, fromCategory } of items) store.cats.move([id], fromCategory, "user");
       redrawInboxes(this.context, [accountId]);
     });

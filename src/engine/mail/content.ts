@@ -40,7 +40,7 @@ export async function loadMessageContent(
 }
 
 /** Loads a message that a new letter quotes. If an earlier version stored it, it may have to be downloaded again. */
-export async function loadQuotedContent(context: EngineContext, id: string): Promise<MessageContent> {
+export async function loadContentToQuote(context: EngineContext, id: string): Promise<MessageContent> {
   const content = await loadMessageContent(context, id);
   if (!needsReread(content.body?.security)) return content;
   const reading = context.worker(context.message(id).accountId).fetchBody(id);

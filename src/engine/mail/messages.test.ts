@@ -124,7 +124,7 @@ describe("undo", () => {
   it("can undo the thirty newest automatic moves", async () => {
     const { undo } = program.engine.context;
     const undone: number[] = [];
-    const tokens = Array.from({ length: 31 }, (_, at) => undo.pushAuto(() => void undone.push(at)));
+    const tokens = Array.from({ length: 31 }, (_, at) => undo.pushAutomaticMove(() => void undone.push(at)));
     expect(await undo.undoAuto(tokens[0]!)).toBe(false);
     expect(await undo.undoAuto(tokens[1]!)).toBe(true);
     expect(await undo.undoAuto(tokens[1]!)).toBe(false);

@@ -29,7 +29,7 @@ test.each([
   writeFileSync(path, text);
   const opened: string[] = [];
   const desktop = {
-    openViewer: () => ({ onClosed: () => {} }),
+    openPdfViewer: () => ({ onClosed: () => {} }),
     openPath: async (file: string) => {
       opened.push(file);
       return "";

@@ -78,7 +78,7 @@ export class Preview implements EngineService {
       return;
     }
     const title = attachment.filename || basename(path);
-    const viewer = this.desktop.openViewer({
+    const viewer = this.desktop.openPdfViewer({
       path,
       title: `${title} — Nuvelo Mail`,
       width: 1000,

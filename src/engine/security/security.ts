@@ -68,7 +68,7 @@ export function securityFeature(context: EngineContext, { updateStatus }: Update
           }
           return runAndAnnounce(security.importPgp(text, passphrase ?? null));
         },
-        pgpConfirm: (fingerprint, emails) => security.confirmPgp(fingerprint, emails),
+        pgpConfirm: (fingerprint, emails) => security.confirmPgpAddresses(fingerprint, emails),
         async pgpExport({ fingerprint, includePrivate }) {
           const armored = await security.exportPgp(fingerprint, includePrivate);
           if (!armored) return null;

@@ -11,7 +11,7 @@ export function ShortcutHelp() {
     <Dialog
       title={t("whatsNew.help")}
       // Covers open sheets.
-      level="dialog"
+      layer="dialog"
       width="max-w-lg"
       onClose={() => useShortcutHelp.setState({ isOpen: false })}
     >

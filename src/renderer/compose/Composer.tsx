@@ -34,7 +34,7 @@ import { TableBar } from "./toolbar/TableBar";
 import { useFormattingSwitch } from "./toolbar/useFormattingSwitch";
 import { ScheduleSend } from "./tools/ScheduleSend";
 import { ToolRow } from "./tools/ToolRow";
-import { UNFINISHED_TIME, useSchedule } from "./tools/useSchedule";
+import { INVALID_TIME, useSchedule } from "./tools/useSchedule";
 import { useSending } from "./useSending";
 
 interface ComposerProps {
@@ -111,7 +111,7 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
   const sendAtTime = () => {
     if (schedule) return void send();
     // An empty field would send the letter now.
-    editTime(UNFINISHED_TIME);
+    editTime(INVALID_TIME);
     setError(t("snooze.futureOnly"));
   };
 

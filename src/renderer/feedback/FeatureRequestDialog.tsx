@@ -38,7 +38,7 @@ function FeatureRequest() {
   return (
     <Dialog
       title={t("fr.request")}
-      level="dialog"
+      layer="dialog"
       width="max-w-lg"
       refocusKey={doneText}
       onClose={() => useStore.getState().setFeatureRequestOpen(false)}

@@ -36,7 +36,7 @@ export function Intro() {
   return (
     <Modal
       // It opens above any sheet.
-      level="dialog"
+      layer="dialog"
       // On each new card, the focus returns to the main button.
       refocusKey={position}
       closesOnOutsideClick={false}

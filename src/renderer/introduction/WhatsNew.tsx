@@ -54,7 +54,7 @@ function News({ title, children }: { title: string; children: React.ReactNode })
     <Dialog
       title={title}
       // It opens above any sheet.
-      level="dialog"
+      layer="dialog"
       width="max-w-lg"
       onClose={closeNews}
       footer={

@@ -15,7 +15,7 @@ export function LinkWarning({ link, onClose }: { link: SuspiciousLink; onClose: 
   return (
     <Dialog
       alert
-      level="dialog"
+      layer="dialog"
       title={t("risk.banner.caution")}
       onClose={onClose}
       footer={

@@ -32,7 +32,7 @@ export function Toast() {
   const t = useT();
   const toast = useStore((state) => state.toast);
   const toastAction = useStore((state) => state.toastAction);
-  const report = useStore((state) => state.toastReport);
+  const reportContext = useStore((state) => state.toastReport);
   const undo = useStore((state) => state.undo);
   const undoLast = useStore((state) => state.undoLast);
   const seconds = useSecondsLeft(undo);
@@ -51,12 +51,12 @@ export function Toast() {
         <Bar>
           <span className="min-w-0 py-1 wrap-anywhere">{toast}</span>
           {toastAction && <BarButton action={toastAction} after={clearToast} />}
-          {report && (
+          {reportContext && (
             // The notice stays, so that it appears in the report's screenshot.
             <BarButton
               action={{
                 label: t("report.thisProblem"),
-                run: () => void useStore.getState().openReport(report),
+                run: () => void useStore.getState().openReport(reportContext),
               }}
             />
           )}

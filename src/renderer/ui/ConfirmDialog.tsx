@@ -27,7 +27,7 @@ export function ConfirmDialog({
     <Dialog
       title={title}
       // In front of the dialog that asks, if there is one.
-      level="dialog"
+      layer="dialog"
       announcesContent
       onClose={onClose}
       footer={

@@ -6,10 +6,10 @@ import { IconButton } from "./IconButton";
 import { Modal, type ModalProps, ModalText, ModalTitle } from "./Modal";
 
 /**
- * With the `level` "dialog" it covers open sheets. Whenever `refocusKey` changes, the focus goes to the
+ * With the `layer` "dialog" it covers open sheets. Whenever `refocusKey` changes, the focus goes to the
  * `data-autofocus` control again.
  */
-interface DialogProps extends Pick<ModalProps, "onClose" | "level" | "alert" | "refocusKey" | "onKeyDown"> {
+interface DialogProps extends Pick<ModalProps, "onClose" | "layer" | "alert" | "refocusKey" | "onKeyDown"> {
   title: ReactNode;
   /** The buttons in the footer, the main one last. */
   footer?: ReactNode;

@@ -25,7 +25,7 @@ export interface ModalProps {
   /** A warning to be answered; a `ModalText` inside is read out with the title. */
   alert?: boolean;
   /** A "dialog" covers open sheets; a "sheet" doesn't. */
-  level?: "sheet" | "dialog";
+  layer?: "sheet" | "dialog";
   /** Whenever it changes, the focus goes to the `data-autofocus` control again. */
   refocusKey?: unknown;
   /** Keys pressed inside; none of them reaches the page behind. */
@@ -54,7 +54,7 @@ export function Modal({
   closesOnOutsideClick = true,
   label,
   alert = false,
-  level = "sheet",
+  layer = "sheet",
   refocusKey,
   onKeyDown,
   onClick,
@@ -65,7 +65,7 @@ export function Modal({
 }: ModalProps) {
   const { panel, attachPanel } = useReturnFocus();
   const isTopmost = useModalStack();
-  const layer = level === "dialog" ? "z-50" : "z-40";
+  const zIndex = layer === "dialog" ? "z-50" : "z-40";
 
   const stopRestoringFocus = useRef<() => void>(undefined);
   const setUpPanel = useCallback(
@@ -98,7 +98,7 @@ export function Modal({
       }}
     >
       <Base.Portal>
-        <Base.Backdrop forceRender className={classes("animate-appear fixed inset-0", layer, backdrop)} />
+        <Base.Backdrop forceRender className={classes("animate-appear fixed inset-0", zIndex, backdrop)} />
         <Base.Viewport
           {...STOP_BUBBLING}
           // Lets `strayClicks.ts` ignore the second click of a double-click that closed the modal.
@@ -111,7 +111,7 @@ export function Modal({
             if (isBeside(event)) event.preventDefault();
           }}
           onClick={(event) => event.stopPropagation()}
-          className={classes("fixed inset-0", layer, position)}
+          className={classes("fixed inset-0", zIndex, position)}
         >
           <Base.Popup
             ref={setUpPanel}

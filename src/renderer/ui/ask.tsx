@@ -52,7 +52,7 @@ function TextPrompt({ label, initial, onDone }: TextPromptProps) {
     <Dialog
       title={label}
       // In front of the dialog that asks, if there is one.
-      level="dialog"
+      layer="dialog"
       width="max-w-sm"
       onClose={() => onDone(null)}
       footer={

@@ -46,7 +46,7 @@ export function UpdatePrompt({ prompt }: { prompt: UpdatePromptState }) {
     <Dialog
       // Each new step gives the focus to its main button.
       refocusKey={kind}
-      level="dialog"
+      layer="dialog"
       width="max-w-lg"
       onClose={postpone}
       title={

@@ -13,7 +13,7 @@ function SendFirst({ pending, onAnswer }: { pending: number; onAnswer: (send: bo
     <Dialog
       alert
       title={t("updatePrompt.sendFirstTitle")}
-      level="dialog"
+      layer="dialog"
       onClose={() => onAnswer(false)}
       footer={
         <>

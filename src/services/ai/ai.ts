@@ -127,7 +127,7 @@ class Ai implements EngineService {
 
   requests(): Handlers["ai"] {
     const { ai, index } = this;
-    const { sorting } = this.priority;
+    const { prioritySorting } = this.priority;
     return {
       status: () => aiStatus(ai, index),
       runtime: async () => aiRuntime(ai, this.requireLocal, this.cloudHealthCache, this.lastRequest),
@@ -158,12 +158,12 @@ class Ai implements EngineService {
       indexStatus: () => index.status(),
       indexDelete: () => index.delete(),
       indexRebuild: () => index.rebuild(),
-      sortStart: (accountId) => sorting.start(accountId),
+      sortStart: (accountId) => prioritySorting.start(accountId),
       sortStop: () => {
-        sorting.stop();
-        return sorting.status();
+        prioritySorting.stop();
+        return prioritySorting.status();
       },
-      sortStatus: () => sorting.status(),
+      sortStatus: () => prioritySorting.status(),
 
       modelDownload: (id) => this.requireLocal.download(id),
       modelSetup: (kind) => this.requireLocal.downloadModelSet(kind === "full" ? "full" : "fast"),

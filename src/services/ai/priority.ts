@@ -14,13 +14,13 @@ const DEBOUNCE_MS = 4000;
 export class PriorityInbox {
   /** New mail and the sorting of old mail take turns with the model. */
   private readonly queue = new SerialQueue();
-  readonly sorting: InboxSorting;
+  readonly prioritySorting: InboxSorting;
   /** New mail by account, until a burst of it is over. */
   private arrived = new Map<string, Set<string>>();
   private timer: NodeJS.Timeout | undefined;
 
   constructor(private readonly ai: AiContext) {
-    this.sorting = new InboxSorting(ai, this.queue);
+    this.prioritySorting = new InboxSorting(ai, this.queue);
   }
 
   get isOn(): boolean {
@@ -62,6 +62,6 @@ export class PriorityInbox {
   cancelAll(): void {
     clearTimeout(this.timer);
     this.arrived.clear();
-    this.sorting.stop();
+    this.prioritySorting.stop();
   }
 }

@@ -8,7 +8,7 @@ import type {
   TranslateRequest,
 } from "../../common/records/ai";
 import { nowIso } from "../../core/ids";
-import { loadQuotedContent } from "../../engine/mail/content";
+import { loadContentToQuote } from "../../engine/mail/content";
 import type { AiContext } from "./aiContext";
 import { AiError } from "./aiError";
 import { requireAiAllowed } from "./allowed";
@@ -63,7 +63,7 @@ export async function draft(ai: AiContext, { accountId, messageId, instruction }
   const answered = messageId ? ai.store.getMessage(messageId) : null;
   // The reply may be sent from a different account than the one that received the mail.
   if (answered) requireAiAllowed(ai.store, "draft", answered.accountId);
-  if (answered) await loadQuotedContent(ai.engineContext, answered.id);
+  if (answered) await loadContentToQuote(ai.engineContext, answered.id);
   const purpose = { askedMessageId: messageId, isForLetter: true };
   const thread =
     answered &&

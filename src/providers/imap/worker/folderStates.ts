@@ -18,7 +18,7 @@ export class FolderStates {
     if (!state) return true;
     this.reported.set(folder.id, state);
     if (isComparisonDue(folder) || !isUnchanged(folder, state)) return true;
-    if (folder.role === "inbox" && db.listArrivals(accountId).length > 0) return true;
+    if (folder.role === "inbox" && db.listUnannouncedMail(accountId).length > 0) return true;
     return (await db.listWithoutUid(folder.id)).length > 0;
   }
 

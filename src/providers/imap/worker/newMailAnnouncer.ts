@@ -22,7 +22,7 @@ export class NewMailAnnouncer {
   /** Passes new mail to the services before it is announced, including mail left over from an earlier run. */
   async announce(folder: Folder, isChanged: boolean): Promise<void> {
     const { db, accountId, events } = this.context;
-    const arrivalIds = folder.role === "inbox" ? db.listArrivals(accountId) : [];
+    const arrivalIds = folder.role === "inbox" ? db.listUnannouncedMail(accountId) : [];
     const listStillInInbox = () =>
       db.getMessages(arrivalIds).filter(({ folderId }) => folderId === folder.id);
     const arrivals = listStillInInbox();
@@ -34,6 +34,6 @@ export class NewMailAnnouncer {
     if (arrivalIds.length === 0 || this.context.isStopped) return;
     const fresh = listStillInInbox().filter(({ flags }) => !flags.seen);
     if (fresh.length > 0) events.onNewMail?.(accountId, fresh);
-    db.deleteArrivals(arrivalIds);
+    db.markAnnounced(arrivalIds);
   }
 }

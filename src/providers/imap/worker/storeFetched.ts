@@ -19,7 +19,7 @@ export async function storeFetched(
   await db.writeInTurns(envelopes, STORE_BATCH_MIN, (batch) => {
     for (const envelope of batch) rethread(context, envelope);
     db.upsertMessages(batch);
-    db.addArrivals(batch.filter(isNew).map(({ id }) => id));
+    db.addUnannouncedMail(batch.filter(isNew).map(({ id }) => id));
   });
 }
 

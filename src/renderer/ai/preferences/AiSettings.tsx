@@ -125,6 +125,7 @@ function TranslationTarget() {
 
 function PrioritySection() {
   const t = useT();
+  // The progress of labelling the inbox by priority.
   const status = useSortStatus();
   return (
     <div className="flex flex-wrap items-center gap-x-4 gap-y-2 py-3 text-sm">

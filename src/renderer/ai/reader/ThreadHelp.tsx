@@ -30,7 +30,7 @@ export function ThreadHelp({ thread: rows, active }: ThreadHelpProps) {
   const ai = useStore((state) => state.settings?.ai);
   const automatic = ai?.autoSummaries === true && canAiRunAutomatically(ai) && isLongThread(thread);
   if (thread.length === 0) return null;
-  const reply = <DraftReplyButton thread={thread} active={active} />;
+  const replyButton = <DraftReplyButton thread={thread} active={active} />;
   const { threadId, accountId } = active;
   const lastMessageId = thread.at(-1)!.id;
   return (
@@ -41,10 +41,10 @@ export function ThreadHelp({ thread: rows, active }: ThreadHelpProps) {
           // A late result isn't shown after new mail has arrived, either.
           key={`${lastMessageId} ${automatic}`}
           openMessageId={active.id}
-          {...{ threadId, accountId, lastMessageId, automatic, reply }}
+          {...{ threadId, accountId, lastMessageId, automatic, replyButton }}
         />
       ) : (
-        <div className="mx-5 mb-3 flex empty:hidden">{reply}</div>
+        <div className="mx-5 mb-3 flex empty:hidden">{replyButton}</div>
       )}
     </div>
   );

@@ -12,10 +12,10 @@ import { type SummaryRequest, useSummary } from "./useSummary";
 
 /** The conversation's summary, or a button that asks for one; `replyButton` is shown next to it. */
 export function ThreadSummary({
-  reply,
+  replyButton,
   openMessageId,
   ...request
-}: SummaryRequest & { reply: ReactNode; openMessageId: string }) {
+}: SummaryRequest & { replyButton: ReactNode; openMessageId: string }) {
   const t = useT();
   const { summary, loading, error, isShown, summarize } = useSummary(request);
   /** An automatic summary is collapsed to two lines: most people open a mail to read the mail. */
@@ -32,7 +32,7 @@ export function ThreadSummary({
           {loading ? <Spinner /> : <Sparkles aria-hidden className="size-4" />}
           {t("ai.summarize")}
         </Button>
-        {reply}
+        {replyButton}
       </div>
     );
   }
@@ -54,7 +54,7 @@ export function ThreadSummary({
             />
           </button>
         </h2>
-        {reply}
+        {replyButton}
         <Button
           variant="quiet"
           size="sm"

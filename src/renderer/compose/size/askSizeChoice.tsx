@@ -36,7 +36,7 @@ function SizeDialog({
   return (
     <Dialog
       title={title}
-      level="dialog"
+      layer="dialog"
       onClose={() => onChoice(null)}
       footer={<Button onClick={() => onChoice("send")}>{t("size.sendAnyway")}</Button>}
     >

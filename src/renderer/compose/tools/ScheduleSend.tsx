@@ -3,7 +3,7 @@ import { type SyntheticEvent, useEffect, useRef, useState } from "react";
 import { DATE_TIME_INPUT_MAX } from "../../format/dates";
 import { useT } from "../../i18n/useT";
 import { IconButton } from "../../ui/IconButton";
-import { UNFINISHED_TIME } from "./useSchedule";
+import { INVALID_TIME } from "./useSchedule";
 
 interface ScheduleSendProps {
   /** The local date and time in the input's format; empty for none. */
@@ -31,7 +31,7 @@ export function ScheduleSend({ value, onChange, onLeave, onEnterKey }: ScheduleS
   /** The field's value is also empty while the user is typing, so only cancelling clears the time. */
   const read = ({ currentTarget }: SyntheticEvent<HTMLInputElement>) => {
     const unfinished = value !== "" || currentTarget.validity.badInput;
-    const typed = currentTarget.value || (unfinished ? UNFINISHED_TIME : "");
+    const typed = currentTarget.value || (unfinished ? INVALID_TIME : "");
     if (typed !== value) onChange(typed);
   };
 

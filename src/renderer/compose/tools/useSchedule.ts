@@ -3,7 +3,7 @@ import { toInputValue } from "../../format/dates";
 import type { OpenDraft } from "../OpenDraft";
 
 /** Stands for a time that is missing or half-typed, since an empty one means "send now". */
-export const UNFINISHED_TIME = "…";
+export const INVALID_TIME = "…";
 
 export const canSendAt = (schedule: string) => schedule === "" || new Date(schedule).getTime() > Date.now();
 

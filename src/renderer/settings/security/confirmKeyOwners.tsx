@@ -44,7 +44,7 @@ function KeyOwnersDialog({ keys, onDone }: { keys: ImportedPgpKey[]; onDone: (co
   return (
     <Dialog
       title={t("security.pgp.whose")}
-      level="dialog"
+      layer="dialog"
       onClose={() => onDone([])}
       footer={
         <>

@@ -15,14 +15,14 @@ export interface CollectionListing {
   upserts: ContactInput[];
   deletes: string[];
   photos: [ContactInput, address: string][];
-  isWhole: boolean;
+  isFullListing: boolean;
   /** Lets the next run fetch only the changes. */
   nextSyncToken?: string;
 }
 
-export const emptyListing = (isWhole: boolean): CollectionListing => ({
+export const emptyListing = (isFullListing: boolean): CollectionListing => ({
   upserts: [],
   deletes: [],
   photos: [],
-  isWhole,
+  isFullListing,
 });

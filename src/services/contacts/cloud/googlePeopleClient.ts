@@ -46,7 +46,10 @@ export class GooglePeopleClient {
     return {
       upserts: [...connections.upserts, ...other.upserts],
       deletes: [...connections.deletes, ...other.deletes],
-      fullCollections: [...(connections.isWhole ? ["connections"] : []), ...(other.isWhole ? ["other"] : [])],
+      fullCollections: [
+        ...(connections.isFullListing ? ["connections"] : []),
+        ...(other.isFullListing ? ["other"] : []),
+      ],
       state: {
         ...(connections.nextSyncToken && { connectionsToken: connections.nextSyncToken }),
         ...(other.nextSyncToken && { otherToken: other.nextSyncToken }),
@@ -68,7 +71,7 @@ export class GooglePeopleClient {
       for (const person of asObjects(body[responseKey])) addPerson(found, person, collection);
       found.nextSyncToken = asText(body.nextSyncToken) || found.nextSyncToken;
       const next = asText(body.nextPageToken);
-      if (!next) return { ...found, isWhole: !syncToken };
+      if (!next) return { ...found, isFullListing: !syncToken };
       url = `${start}&pageToken=${encodeURIComponent(next)}`;
     }
     return found;

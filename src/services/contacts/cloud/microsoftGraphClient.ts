@@ -39,7 +39,10 @@ export class MicrosoftGraphClient {
     return {
       upserts: [...contacts.upserts, ...people.upserts],
       deletes: contacts.deletes,
-      fullCollections: [...(contacts.isWhole ? ["contacts"] : []), ...(people.isWhole ? ["people"] : [])],
+      fullCollections: [
+        ...(contacts.isFullListing ? ["contacts"] : []),
+        ...(people.isFullListing ? ["people"] : []),
+      ],
       state: { ...(contacts.nextSyncToken && { contactsDelta: contacts.nextSyncToken }) },
     };
   }
@@ -69,7 +72,7 @@ export class MicrosoftGraphClient {
       }
       found.nextSyncToken = asText(body["@odata.deltaLink"]) || found.nextSyncToken;
       url = asText(body["@odata.nextLink"]);
-      if (!url) return { ...found, isWhole: !delta };
+      if (!url) return { ...found, isFullListing: !delta };
     }
     return found;
   }

@@ -100,6 +100,7 @@ class HtmlHistory {
     const top = this.els[this.outermost(marker.el)];
     if (!top) return undefined;
     const absorbed = this.absorb(top.end);
+    // The other kind, "header", marks only the lines above the earlier mail.
     if (marker.kind === "container") {
       return { start: top.start, end: absorbed, isForward: false, container: this.els[marker.el] };
     }

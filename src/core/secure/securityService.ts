@@ -236,6 +236,7 @@ export class SecurityService {
       throw new Refusal("bad-passphrase");
     }
     const ownAddresses = hasPrivate ? identityAddresses(this.db) : [];
+    // If the key has only one address, importing it confirms that, unless another key is known for the address.
     const undecided = this.pgpKeys
       .unconfirmedAddresses(info)
       .filter((email) => !ownAddresses.includes(email));

@@ -79,6 +79,7 @@ export class NewMailNotifications implements EngineService {
     notifier.show(title, body, message.id, () => !deps.lock.isLocked() && this.copyCode(code), {
       isSecret: true,
       action: this.context.translate("notify.copyCode"),
+      // For the log of automated runs.
       code,
     });
   }

@@ -137,6 +137,7 @@ const newTrackedRecipient = (email: string): TrackedRecipient => ({
   email,
   status: "delivered",
   confidence: "none",
+  // When the status was reached.
   bestEventAt: null,
   events: [],
 });

@@ -59,6 +59,7 @@ function OpenMessage({ active }: { active: MessageSummary }) {
         >
           {active.subject || t("common.noSubject")}
         </h1>
+        {/* The user's own templates, not replies written by AI. */}
         <QuickReplies id={id} accountId={accountId} />
         <Conversation active={active} />
       </div>

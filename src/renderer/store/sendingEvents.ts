@@ -59,6 +59,7 @@ export function subscribeToSending(get: GetStore): void {
   mail.on("send:failed", ({ draftId, subject, error: message, ...code }) => {
     const error = explainError({ message, ...code });
     const text = t("send.failed", { subject: subjectOrNone(subject), error });
+    // The last argument adds a button that reports the problem to the maker.
     get().showToast(text, openDraftAction(draftId), "send-failed");
   });
 }

@@ -42,6 +42,7 @@ export async function parseSearch(ai: AiContext, query: string): Promise<SearchS
     const spec = parseSearchSpec(text);
     return Object.keys(spec).length > 0 ? spec : byWords;
   } catch (error) {
+    // "entitlement": the limit of the maker's service is used up.
     if (error instanceof AiError && (error.kind === "disabled" || error.kind === "entitlement")) throw error;
     return byWords;
   }

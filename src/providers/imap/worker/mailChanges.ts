@@ -21,6 +21,7 @@ export async function setFlags(context: WorkerContext, payload: SetFlagsPayload)
   }
   const folder = db.getFolder(folderId);
   if (!folder) return;
+  // `source` is the folder with the UIDVALIDITY that the UIDs belong to.
   await withResolvedUids(context, folder, payload, (source, mail) =>
     provider.setFlags(source, uidsOf(mail), patch),
   );

@@ -36,6 +36,7 @@ export const EXTENSIONS: AnyExtension[] = [
   HeaderCell,
   Cell,
   SignatureBlock,
+  // Restores the cursor when the editor gets the focus back.
   KeepCursor,
 ];
 

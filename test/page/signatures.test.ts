@@ -116,6 +116,21 @@ test("a dark logo on a transparent background gets a white plate, and a refused 
   await saved().toMatchObject({ signatureDetails: { logo: { plate: false, darkOnTransparent: true } } });
 });
 
+test("the see-through corner of a large logo becomes white, not black", async () => {
+  await openPage();
+  await openSignatures();
+  const png = new PNG({ width: 600, height: 300 });
+  // Noise compresses badly as PNG, so the logo is saved as JPEG.
+  for (const [i] of png.data.entries()) png.data[i] = i % 4 === 3 ? 255 : Math.random() * 255;
+  for (let y = 0; y < 20; y++) png.data.fill(0, y * 2400, y * 2400 + 80);
+  choose(`data:image/png;base64,${PNG.sync.write(png).toString("base64")}`);
+  await button("Upload image…").first().click();
+  await saved().toMatchObject({ signatureDetails: { logo: { dataUrl: /^data:image\/jpeg/ } } });
+  const logo = PNG.sync.read(await page.locator(".signature-paper img").first().screenshot());
+  const corner = logo.data.subarray(0, 3);
+  expect(Math.min(...corner)).toBeGreaterThan(240);
+});
+
 test("a design can be edited freely, sanitises pasted HTML, and can be restored from its form", async () => {
   await openPage();
   await openSignatures();

@@ -40,7 +40,7 @@ for (const name of namesToRun) {
 if (kind === "bench" && results.length > 1) printTable(results);
 process.exit(failed ? 1 : 0);
 
-/** `beside` holds figures to compare a bench's own with, such as those of another program. */
+/** `beside` holds figures that put a bench's own in context, such as those of another program. */
 function printTable(rows) {
   console.log("\n| bench | figure | value | beside |\n| --- | --- | --- | --- |");
   for (const { bench, figures, beside = {} } of rows) {

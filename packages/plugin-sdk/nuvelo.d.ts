@@ -65,7 +65,7 @@ interface NuveloReadStatus {
   email: string;
   status: string;
   confidence: string;
-  /** When the event came that `status` is based on; null without one. */
+  /** When `status` was reached; null for "delivered". */
   bestEventAt: string | null;
 }
 

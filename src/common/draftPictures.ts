@@ -10,7 +10,7 @@ export function listBlobUrls(html: string): string[] {
   return [...html.matchAll(BLOB_PICTURE)].map(([, , url]) => url!);
 }
 
-/** The HTML with the pictures themselves in place of their URLs. */
+/** Replaces the blob URLs of pictures with data URLs or, in an outgoing message, with `cid:` URLs. */
 export function embedPictures(html: string, dataUrlOf: (url: string) => string): string {
   return html.replace(BLOB_PICTURE, (_, start: string, url: string) => start + dataUrlOf(url));
 }

@@ -1,7 +1,7 @@
 import { DEFAULT_GLASS_TRANSPARENCY, type ThemeMode } from "./records/settings";
 
 export const THEME_MODES: readonly ThemeMode[] = ["system", "light", "dark"];
-/** The window background to request when the system can draw translucent windows. */
+/** The window's background where the system can draw translucent windows. */
 export const GLASS_MATERIAL = "acrylic";
 
 interface ThemeEnvironment {

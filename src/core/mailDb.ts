@@ -47,7 +47,7 @@ export class MailDb extends MailStore {
   beginAccountRemoval = this.bind(accounts.beginAccountRemoval);
   listRemovedAccounts = this.bind(accounts.listRemovedAccounts);
   deleteAccount = this.bind(accounts.deleteAccount);
-  /** Records when the account was last synced, and the error if that failed. */
+  /** Records how the account's last sync went. */
   setAccountSync = this.bind(accounts.setAccountSync);
 
   listFolders = this.bind(folders.listFolders);
@@ -109,7 +109,7 @@ export class MailDb extends MailStore {
   searchStructured = this.bind(search.searchStructured);
 
   suggestContacts = this.bind(people.suggestContacts);
-  /** Notes a recipient of sent mail, so that the composer suggests them sooner. */
+  /** Ranks a recipient of sent mail higher among the composer's suggestions. */
   bumpContact = this.bind(people.bumpContact);
 
   saveDraft = this.bind(drafts.saveDraft);
@@ -166,7 +166,7 @@ export class MailDb extends MailStore {
 
   getSettings = this.bind(settings.getSettings);
   setSettings = this.bind(settings.setSettings);
-  /** Small values that the services store by key. */
+  /** Small values stored by key, for data that needs no table of its own. */
   getKv = this.bind(settings.getKv);
   setKv = this.bind(settings.setKv);
   deleteKv = this.bind(settings.deleteKv);

@@ -109,7 +109,6 @@ export interface PageLoss {
 
 export interface PageDelay {
   cause: HangCause;
-  /** What the page was drawing, as it last reported. */
   note: DrawingNote | null;
   /** The processor time that went into it, as far as it was measured. */
   busyMs: number;

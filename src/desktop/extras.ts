@@ -10,8 +10,8 @@ const NO_EXTRAS: SystemExtras = {
 };
 
 /**
- * Only Windows has extras. The program's window doesn't run there yet, but the extras do. `helloScript` is the path of
- * the script that lets Windows Hello verify the user.
+ * Only Windows has extras, and the program doesn't run there yet. `helloScript` is the path of the script that lets
+ * Windows Hello verify the user.
  */
 export const systemExtras = (helloScript?: string): SystemExtras =>
   process.platform === "win32" ? windowsExtras(helloScript) : NO_EXTRAS;

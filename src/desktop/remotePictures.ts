@@ -8,9 +8,9 @@ const IN_FLIGHT_BYTES_MAX = 200 * 1024 * 1024;
 let inFlightBytes = 0;
 
 /**
- * Loads a picture from the web, for mail where the user allowed it. The sender's server only learns that it was
- * loaded: it gets no cookies, no referrer and nothing about the program. `fetchRemote` refuses addresses in the local
- * network.
+ * Loads a picture from the web, for mail where the user allowed it. The sender's server learns when it was loaded and
+ * from which IP address, but gets no cookies, no referrer and nothing about the program. `fetchRemote` refuses
+ * addresses in the local network.
  */
 export async function fetchPicture(
   { url, resourceType, method }: PageRequest,

@@ -99,7 +99,7 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
       sorting: {
         chunk: positive(variable("NUVELOMAIL_SORT_CHUNK")),
         pauseMs: notNegative(variable("NUVELOMAIL_SORT_PAUSE_MS")),
-        // From how many messages on the sorting gets a screen of its own.
+        // The number of messages from which the sorting gets a screen of its own.
         screenMin: notNegative(variable("NUVELOMAIL_SORT_SCREEN_MIN")),
         offline: isTestSwitchOn("NUVELOMAIL_TEST_SORT_OFFLINE"),
       },
@@ -121,7 +121,7 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
           killSwitchFirstMs: positive(variable("NUVELOMAIL_PLUGIN_KILLSWITCH_FIRST_MS")),
           killSwitchIntervalMs: positive(variable("NUVELOMAIL_PLUGIN_KILLSWITCH_INTERVAL_MS")),
           scheduleTickMs: positive(variable("NUVELOMAIL_PLUGIN_SCHEDULE_TICK_MS")),
-          // The first sync of the plug-in account.
+          // How long after the start the plug-in account is first synced.
           syncFirstMs: positive(variable("NUVELOMAIL_PLUGIN_SYNC_FIRST_MS")),
           statisticsIntervalMs: positive(variable("NUVELOMAIL_PLUGIN_TELEMETRY_INTERVAL_MS")),
           hookTimeoutMs: positive(testVariable("NUVELOMAIL_PLUGIN_HOOK_TIMEOUT_MS")),

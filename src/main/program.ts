@@ -231,7 +231,6 @@ export class Program {
     ]);
     if (this.isDatabaseReset) this.tellOfNewDatabase();
     this.options.desktop.on("allWindowsClosed", () => {
-      // `keepsRunning` only tells whether the program should go on without a window.
       if (!this.background.keepsRunning()) void this.quit();
     });
   }

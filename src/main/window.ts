@@ -1,7 +1,7 @@
 import type { Desktop, MainWindow, WindowOptions } from "../desktop/desktop";
 import { SOLID_WINDOW_BG } from "./appearance";
 
-/** The real background is set as soon as the settings are known; until then the window is hidden. */
+/** The background is replaced by the saved theme's as soon as the settings are known. */
 export const MAIN_WINDOW_OPTIONS: WindowOptions = {
   width: 1320,
   height: 840,

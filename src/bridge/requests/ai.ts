@@ -47,7 +47,7 @@ export interface AiRequests {
   indexStatus(): IndexStatus;
   indexDelete(): IndexStatus;
   indexRebuild(): IndexStatus;
-  /** Labels the mail that is already in the inbox by priority. */
+  /** Adds priority labels to the mail that is already in the inbox. */
   sortStart(accountId?: string): SortStatus;
   sortStop(): SortStatus;
   sortStatus(): SortStatus;

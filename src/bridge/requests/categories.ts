@@ -5,7 +5,7 @@ export interface CategoriesRequests {
   /** The number of unread messages in each tab. */
   counts(scope: CategoryScope): CategoryCounts;
   move(ids: string[], category: InboxCategory): void;
-  /** Puts all mail from a sender in a tab, now and in future. Returns how many messages moved. */
+  /** Puts all mail from a sender in a tab, now and in future. Returns the number of existing messages. */
   always(sender: string, category: InboxCategory): number;
   overrides(): SenderOverride[];
   /** Also re-sorts the mail that the override had moved. Returns the number of those messages. */

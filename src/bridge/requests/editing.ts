@@ -1,7 +1,7 @@
 import type { EditingAction, EditingMenuInfo } from "../../common/records/shell";
 
 export interface EditingRequests {
-  /** Puts `word` in place of the misspelled word at the cursor. */
+  /** Puts `word` in place of the misspelled word that was right-clicked. */
   replaceMisspelling(word: string): void;
   addToDictionary(word: string): void;
   run(action: EditingAction): void;

@@ -38,7 +38,7 @@ export interface SecurityRequests {
   updateStatus(): UpdateStatus;
   updateCheck(): UpdateStatus;
   updateDownload(): UpdateStatus;
-  /** If sending a letter can still be undone, `sendNow` sends it first; without `sendNow`, nothing is installed. */
+  /** While sent letters can still be undone, installs only with `sendNow`, which sends them first. */
   updateInstall(input: { sendNow: boolean }): UpdateInstallResult;
   updateLater(version: string): UpdateStatus;
 }

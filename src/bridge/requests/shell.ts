@@ -10,7 +10,7 @@ export interface ShellRequests {
   /** Whether Windows has muted all notifications, or only this program's. */
   windowsNotifications(): { appOff: boolean; allOff: boolean };
   openNotificationSettings(): void;
-  /** Copies a sign-in code from a mail. It is later cleared from the clipboard, unless the user has turned that off. */
+  /** Copies a sign-in code. It is later cleared from the clipboard, unless the user has turned that off. */
   copyCode(code: string): void;
 }
 

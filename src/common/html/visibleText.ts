@@ -48,10 +48,7 @@ export function hasVisible(doc: HtmlDoc, a: number, b: number): boolean {
 
 const emptyLine = (): HtmlLine => ({ text: "", start: -1, end: -1, tok: -1 });
 
-/**
- * Adds the text of a token up to `b`, with its HTML entities decoded. Blanks don't count for where the line begins and
- * ends.
- */
+/** Adds a token's text up to `b`, with entities decoded. Blank text doesn't change the line's `start` and `end`. */
 function addText(line: HtmlLine, doc: HtmlDoc, index: number, b: number): number {
   const { start, end, visible } = doc.toks[index]!;
   const text = decodeQuoteEntities(doc.src.slice(start, Math.min(end, b))).replace(/[\r\n]+/g, " ");

@@ -23,7 +23,7 @@ export function historyInHtml(doc: HtmlDoc): QuotedHistory | undefined {
   return new HtmlHistory(doc).find();
 }
 
-/** `el` is an element's index. `elAt` finds the first element that starts at or after an offset. */
+/** `el` is an element's index in `els`. */
 class HtmlHistory {
   private readonly els: HtmlElement[];
 

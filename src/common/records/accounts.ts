@@ -73,7 +73,6 @@ export interface Identity {
   isDefault: boolean;
   /** The editor that the signature was made in; "custom" is the text editor. */
   signatureMode?: "designer" | "html" | "custom";
-  /** The signature as plain text. */
   signatureText?: string;
   /** What the user wrote in the text editor, without the logo; `signatureHtml` is made from both. */
   signatureBody?: string;

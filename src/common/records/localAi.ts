@@ -32,7 +32,7 @@ export interface LocalModelView {
   recommended: boolean;
   /** The fast chat model, for quick jobs and weak computers. */
   small: boolean;
-  /** From an earlier version of the program: shown only if it is still in use. */
+  /** From an earlier version of the program: listed only while it is installed or downloading. */
   legacy: boolean;
   licenseNote: string | null;
   installed: boolean;

@@ -48,7 +48,7 @@ export interface MessageSummary {
   hasAttachments: boolean;
   size: number;
   bodyCached: boolean;
-  /** The id of its `TrackedMessage`, for mail that the user sent with read tracking. */
+  /** The id of its `TrackedMessage`. Null for new mail, whose `TrackedMessage` is found by Message-ID. */
   trackingId: string | null;
   snoozedUntil: string | null;
   aiLabel: PriorityLabel | null;

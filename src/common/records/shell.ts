@@ -47,7 +47,7 @@ export interface WhatsNewSeen {
 }
 
 export interface WhatsNewStatus {
-  /** True while a test drives the program: "What's new" then doesn't open. */
+  /** "What's new" must not open, because a test drives the program. */
   suppressed: boolean;
   seen: WhatsNewSeen | null;
   install: "fresh" | "upgrade";

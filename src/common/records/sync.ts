@@ -15,7 +15,7 @@ export interface SyncStatus {
   lastSyncAt: string | null;
 }
 
-/** Why an account could not be added or reached; any other text is the code of an error made by `accountError`. */
+/** Why an account could not be added or reached. A failed send can also be "too-big" or "rejected". */
 export type AccountErrorCode =
   | "auth"
   | "duplicate"
@@ -118,7 +118,7 @@ export interface SendRejection {
   rejected?: string[];
 }
 
-/** A delivery that the server accepted: a message to all its recipients, or to one of them. */
+/** A delivery that the server accepted: a message to all its recipients, or to some of them. */
 export interface AcceptedDelivery {
   messageId: string;
   /** Set on a message's last delivery only. */

@@ -1,5 +1,5 @@
+/** In rising order. A click or a read receipt means "read", a loaded picture only "opened". A status never falls. */
 export const READ_STATUSES = ["delivered", "possibly_auto", "opened", "read"] as const;
-/** In rising order; a recipient's status only rises. "read" takes a click or a read receipt, "opened" only a picture. */
 export type ReadStatus = (typeof READ_STATUSES)[number];
 export type ReadConfidence = "none" | "low" | "medium" | "high";
 

@@ -3,7 +3,7 @@ import type { BlockEntry } from "../../common/records/blocking";
 import type { EmailAddress } from "../../common/records/messages";
 import { senderDomain } from "./blockPattern";
 
-/** Quickly finds the block that covers a sender. The tag in an address such as `ann+news@example.org` doesn't count. */
+/** Finds the block that covers a sender. The tag in an address such as `ann+news@example.org` doesn't count. */
 export class BlockMatcher {
   private readonly addresses: Map<string, BlockEntry>;
   private readonly domains: BlockEntry[];

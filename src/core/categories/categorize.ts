@@ -38,9 +38,9 @@ export interface CategoryInput {
 
 /** The context of a message; absent fields never affect the decision. */
 export interface CategoryContext {
-  /** The tab that the user chose for all mail of a sender. */
+  /** The tab that the user chose for all mail from a sender. */
   override?: (email: string) => InboxCategory | null | undefined;
-  /** The user has answered or sent another message of the conversation. */
+  /** The user has answered or sent another message in the conversation. */
   threadEngaged?: boolean;
   ownAddresses?: ReadonlySet<string>;
   isCorrespondent?: (email: string) => boolean;

@@ -193,7 +193,7 @@ export class CategoryStore {
     return overrides.listOverrides(this.store);
   }
 
-  /** Puts all mail from a sender in a tab, including existing mail. Returns how many messages moved. */
+  /** Puts all mail from a sender in a tab, including existing mail. Returns the number of existing messages. */
   async setOverride(sender: string, category: InboxCategory): Promise<number> {
     const key = senderKey(sender);
     if (!key) throw new Error("invalid sender");

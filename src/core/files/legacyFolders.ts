@@ -111,7 +111,7 @@ function setAside(folder: string, name: string): void {
   renameSync(join(folder, name), target);
 }
 
-/** Moves the former product's folder of local AI files. False if there was nothing to move, or it couldn't be moved. */
+/** Moves the former product's folder of local AI files, unless ours exists already. False if it wasn't moved. */
 export function migrateLocalFolder(legacy: string, current: string): boolean {
   if (existsSync(current) || !existsSync(legacy)) return false;
   try {

@@ -126,7 +126,7 @@ export function deleteAccount(store: MailStore, id: string): void {
   store.outboxCache.invalidate();
 }
 
-/** Records the time and the error of the last sync. */
+/** Records how the last sync went. `at` is null if it was aborted; otherwise `error` is that of a single folder. */
 export function setAccountSync(store: MailStore, id: string, at: string | null, error: string | null): void {
   store.stmt("UPDATE accounts SET last_sync_at = ?, last_sync_error = ? WHERE id = ?").run(at, error, id);
 }

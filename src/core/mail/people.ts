@@ -15,8 +15,8 @@ export function suggestContacts(store: MailStore, prefix: string, limit = 8): Co
 }
 
 /**
- * Notes a recipient of sent mail, so that the composer suggests them sooner: the more `weight`, the sooner. The first
- * time, mail from them moves to the primary tab.
+ * Ranks a recipient of sent mail higher among the composer's suggestions, by `weight`. The first time, earlier mail
+ * from them moves to the primary tab.
  */
 export function bumpContact(store: MailStore, address: EmailAddress, weight: number): void {
   store.book.noteSent(address, weight);

@@ -75,8 +75,8 @@ function foldersOrAccounts(store: MailStore, query: MessageQuery): SqlConditions
 }
 
 /**
- * Most servers have no folder of starred mail; it is then the starred mail of all other folders. The role 'removed'
- * marks the folders of an account that is being removed.
+ * Most servers have no folder of starred mail. The view then shows the starred mail of the other folders, except for
+ * spam, trash and the folder of all mail. The role 'removed' marks the folders of an account that is being removed.
  */
 const STARRED_FOLDERS = `SELECT id, account_id, role FROM folders f
   WHERE role = 'starred' OR role NOT IN ('spam', 'trash', 'all', 'removed')

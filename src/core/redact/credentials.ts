@@ -18,7 +18,7 @@ const AUTH_LINE = [
 
 const PREFIX = /^\s*(?:\d{4}-\d{2}-\d{2}T[\d:.]+Z?\s+)?(?:[A-Z]{3,5}\s+)?(?:\[[^\]\r\n]{1,40}\]\s*)?/;
 
-/** The line's prefix and a placeholder for the rest, or null unless the line carries a sign-in or a message. */
+/** The line's prefix and a placeholder for the rest; null if the line carries neither a sign-in nor a message. */
 export function redactCredentialsLine(line: string): string | null {
   if (!AUTH_LINE.some((rule) => rule.test(line))) return null;
   return `${PREFIX.exec(line)?.[0] ?? ""}<credentials line removed>`;

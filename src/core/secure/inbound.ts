@@ -155,7 +155,7 @@ async function harvestAutocrypt(received: Uint8Array, keyring: DesktopKeyring, f
   await offerToKeyring(keyring, { kind: "autocrypt", email: header.addr, header });
 }
 
-/** Stores a key that came with the mail, unless a better one is known. A failure is no reason to withhold the mail. */
+/** The key ring decides whether to store a key that came with the mail. Its failure must not withhold the mail. */
 async function offerToKeyring(keyring: DesktopKeyring, material: HarvestMaterial): Promise<void> {
   await keyring.onHarvest(material).catch(() => undefined);
 }

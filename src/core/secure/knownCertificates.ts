@@ -37,7 +37,7 @@ export class KnownCertificates {
     if (!isIssuedTo(info, email)) return false;
     const stored = this.db.getCertificate(info.fingerprint);
     if (stored) {
-      // For the signer's own certificate, imported as an authority: the address makes it usable for encryption.
+      // A signer's own certificate, imported as an authority, is used for encryption once it has an address.
       if (stored.kind === "ca" && !stored.email) this.db.upsertCertificate({ ...stored, email });
       else if (isCertified && stored.source === "unverified")
         this.db.upsertCertificate({ ...stored, source: "harvest" });

@@ -6,8 +6,8 @@ import type { MailCrypto } from "./mailCrypto";
 
 /**
  * Signs and encrypts one message as its draft asks. Every recipient can see who else it is encrypted to, so
- * blind recipients need a message of their own. `keyring` holds the program's own keys and certificates for mail; it
- * isn't the desktop's keyring.
+ * blind recipients need a message of their own. `keyring` holds the keys and certificates for mail, the user's and
+ * other people's; it isn't the desktop's keyring.
  */
 export async function protectOutbound(
   raw: Uint8Array,

@@ -31,7 +31,7 @@ export interface UnwrapHook {
 
 /** Signs, encrypts, verifies and decrypts mail, and manages the keys for it. */
 export class SecurityService {
-  /** The program's own keys and certificates for mail, not the desktop's keyring. */
+  /** The keys and certificates for mail, the user's and other people's. It isn't the desktop's keyring. */
   readonly keyring: DesktopKeyring;
   readonly unwrapHook: UnwrapHook;
   private readonly pgpKeys: KnownPgpKeys;

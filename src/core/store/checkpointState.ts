@@ -7,5 +7,5 @@ export interface WriteAheadLog {
   state: Int32Array<SharedArrayBuffer>;
 }
 
-/** With CLOSING, the database is about to be closed, and no checkpoint may start. */
+/** CLOSING means that the database is about to be closed, so no checkpoint may start. */
 export const [IDLE, CHECKPOINTING, CLOSING] = [0, 1, 2] as const;

@@ -32,7 +32,10 @@ function separateWords(piece: string): string {
 const signsAsLetters = (text: string) =>
   text.replace(/\p{M}/gu, (sign) => String.fromCharCode(sign.charCodeAt(0) + 0xd200));
 
-/** A full-text search term that finds texts with a word, or several consecutive words, starting with this one. */
+/**
+ * A full-text search term that finds all words starting with `word`. In a script without spaces, `word` may itself
+ * consist of several words.
+ */
 export function prefixTerm(word: string): string {
   const spaced = toIndexText(word);
   if (spaced === word) return `"${word}"*`;

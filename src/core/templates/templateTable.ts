@@ -12,7 +12,6 @@ export const TEMPLATE_TABLE: OrderedTable<Template> = {
     subject: str(row.subject),
     html: str(row.html),
     text: str(row.text),
-    // Whether the reader offers it as a one-click reply.
     quick: bool(row.quick),
     position: num(row.position),
     updatedAt: str(row.updated_at),

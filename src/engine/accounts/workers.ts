@@ -60,7 +60,7 @@ function eventsOf(context: EngineContext): SyncWorkerEvents {
     onSendRejected: (accountId, rejection) => context.notifyServices("onSendRejected", accountId, rejection),
     onSendPartial: (accountId, partial) => context.notifyServices("onSendPartial", accountId, partial),
     onStatus: (accountId, report) => context.setSyncStatus(accountId, report),
-    // Despite its name, the event also reports moves and flag changes that failed.
+    // Despite its name, `delete:failed` also reports moves and flag changes that failed.
     onChangeFailed: (accountId, failure) => emit("delete:failed", { accountId, ...failure }),
   };
 }

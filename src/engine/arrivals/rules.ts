@@ -126,7 +126,7 @@ export class Rules implements EngineService {
     const target = (move?: MailMove) => (move?.kind === "move" ? move.folderId : move?.kind);
     for (const group of groupBy(entries, ([, { move }]) => target(move)).values()) {
       const { move } = group[0]![1];
-      // "fail" throws if the account has no such folder. The log isn't used: `announce` offers its own undo.
+      // "fail" throws if a folder such as Trash is missing. The log isn't used: `announce` offers its own undo.
       if (move)
         await change(group, (ids) =>
           moveMail(context, store.getMessages(ids), move, new ActionLog(), "fail"),

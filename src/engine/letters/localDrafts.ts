@@ -157,7 +157,7 @@ export class LocalDrafts {
   private hasServerRow({ id, accountId }: DraftMetadata): boolean {
     const { store } = this.context;
     const folder = store.findFolderByRole(accountId, "drafts");
-    // A draft has two Message-IDs: earlier versions wrote another one.
+    // Earlier versions gave the copy another Message-ID.
     return draftMessageIds(id)
       .flatMap((messageId) => store.listByMessageId(accountId, messageId))
       .some(({ folderId, flags }) => folderId === folder?.id && !flags.deleted);

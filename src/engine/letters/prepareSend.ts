@@ -137,7 +137,6 @@ const newTrackedRecipient = (email: string): TrackedRecipient => ({
   email,
   status: "delivered",
   confidence: "none",
-  // When the status was reached.
   bestEventAt: null,
   events: [],
 });

@@ -44,10 +44,7 @@ export class SendOutcomes implements EngineService {
     this.notify(this.context.translate("send.failedTitle"), body, { draftId: draft.id });
   }
 
-  /**
-   * "Sent" is only reported once the server has accepted the mail. If each recipient gets a message of their own, only
-   * the last of these parts has a `draftId`.
-   */
+  /** Reports "sent" once the server has accepted the message's last part, the only one with a `draftId`. */
   onSent(accountId: string, { draftId }: AcceptedDelivery): void {
     if (draftId) this.context.emit("send:sent", { draftId, accountId });
   }

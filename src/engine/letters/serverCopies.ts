@@ -159,7 +159,7 @@ function measureDraft({ html, text, attachments }: Draft, pictures: DraftPicture
 }
 
 function attachmentBytes({ base64, path }: DraftAttachment): number | null {
-  // Returns the number of bytes, not the bytes.
+  // `rawFromBase64` returns the number of bytes, not the bytes.
   if (base64 || !path) return rawFromBase64(base64 ?? "");
   try {
     return statSync(path).size;

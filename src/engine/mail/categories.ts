@@ -57,7 +57,7 @@ export function categoriesFeature(context: EngineContext) {
           return resortedCount;
         },
         normalizeSender: senderKey,
-        // Mail that hasn't been sorted into a tab yet.
+        // The number of messages that haven't been sorted into a tab yet.
         pending: () => store.cats.pendingCount(),
       },
     },

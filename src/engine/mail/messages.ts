@@ -30,7 +30,7 @@ export function messagesFeature(context: EngineContext, { localDrafts }: Letters
     const { beingSentCount, beingWrittenCount } = await changeChosenMail(context, label, ids, (part, log) => {
       // "fail" throws if an account lacks the destination folder, such as Trash.
       actOnMail(context, localDrafts, copies.skipDuplicates(part), op, log, "fail");
-      // If the mail is gone, add an empty step, or Undo would undo the user's previous action.
+      // An empty step, in case the mail is gone: without one, Undo would undo the user's previous action.
       if (op.kind !== "deleteForever" && log.beingSentCount + log.beingWrittenCount === 0)
         log.addUndo(() => {}, 0);
     });

@@ -17,8 +17,7 @@ export function createEventLogger(log: Log): <E extends EventName>(name: E, payl
       lastSync.set(accountId, line);
       log.write(status.error ? "warn" : "info", "sync", line);
     },
-    // The letter is queued. The server may not have it yet.
-    "send:left": () => log.write("info", "send", "message left the outbox"),
+    "send:left": () => log.write("info", "send", "message entered the outbox"),
     "send:failed": ({ error, code }) =>
       log.write("error", "send", `send failed before it left: ${failureNote({ code, message: error })}`),
     "send:rejected": ({ error }) =>

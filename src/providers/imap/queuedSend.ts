@@ -1,7 +1,7 @@
 import type { FileSentPayload, SendPayload } from "../../common/records/outbox";
 import type { MailDb } from "../../core/mailDb";
 
-/** The outbox rows of one message: one part for all recipients or one for each, and the copy for Sent. */
+/** The outbox rows of one message: a part for each group of recipients, and the copy for Sent. */
 interface QueuedSend {
   /** Those that haven't been sent yet. */
   parts: { id: string; payload: SendPayload }[];

@@ -22,7 +22,7 @@ export function avatarHash(text: string, seed = 0): number {
   return (hash ^ (hash >>> 13)) >>> 0;
 }
 
-/** A number from 0 to `n` - 1. For the same key, each seed gives an independent choice. */
+/** A number from 0 to `n` - 1. */
 export function pickIndex(key: string, seed: number, n: number): number {
   return avatarHash(key, seed) % n;
 }

@@ -3,7 +3,7 @@ import type { WhatsNewSeen } from "../../common/records/shell";
 import { type NewFeature, newsFor } from "./newFeatures";
 
 interface WhatsNewState {
-  /** Whether it shows the features added since the last version, or all of them; null while it is closed. */
+  /** Whether the dialog shows the features added since the last update or all of them; null while it is closed. */
   mode: "update" | "all" | null;
   features: NewFeature[];
   version: string;

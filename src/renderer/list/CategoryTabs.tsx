@@ -71,7 +71,7 @@ function Tab({
   tab: InboxTab;
   isSelected: boolean;
   count: number;
-  /** How much of a tab there is room for, from "full" to "tight". */
+  /** How much of a tab there is room for, from "full" to "icon". */
   fit: TabFit;
   wide: boolean;
 }) {

@@ -19,7 +19,7 @@ body {
 /* The page has its margin already. */
 body > p:first-child, body > div:first-child > p:first-child { margin-top: 0; }
 ${NO_FILTERS_CSS}
-/* A percentage would let a table shrink its pictures to nothing. Pictures that are still too wide are fitted later. */
+/* A percentage would let a table shrink its pictures to nothing. Pictures that stay too wide are fitted later. */
 img:where(:not(table *, [height], [style*="height" i])) { max-width: 100%; }
 /* The placeholder for a blocked picture is a square dot: stretched to a column's width it would fill the screen. */
 img[data-remote-src] { aspect-ratio: 6; border-radius: 4px; background: rgb(110 130 150 / 0.16); }
@@ -73,7 +73,7 @@ export interface FrameOptions {
 export function frameDocument(
   body: CleanBody,
   { dark, isDarkGlass }: FrameOptions,
-  // The token tells our button for the quote from an imitation in the mail.
+  // The token tells the app's own pill from an imitation in the mail.
   fold: { labels: FoldLabels; token: string },
 ): string {
   const pictures = body.allowsRemotePictures ? "data: http: https:" : "data:";

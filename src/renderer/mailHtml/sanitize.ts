@@ -11,7 +11,7 @@ const CLEANING: Config = {
     figcaption figure font h1 h2 h3 h4 h5 h6 hr i img ins kbd li mark ol p pre q s samp small span strike
     strong sub summary sup table tbody td tfoot th thead time tr tt u ul var wbr style
     address article aside big body footer header main nav nobr rp rt ruby section`),
-  // `data-zm47-pixel` marks the picture that the app adds to a letter to track its reading.
+  // `data-zm47-pixel` marks the tracking pixel that the app adds to a letter.
   ALLOWED_ATTR: words(`
     href src alt title width height align valign bgcolor color border cellpadding cellspacing colspan rowspan
     dir lang style class id name target data-remote-src data-zm47-pixel face size
@@ -37,8 +37,8 @@ const FRAMES = /(<\/?)(?:frameset|noframes)\b/gi;
 const STYLE_ELEMENT = /(<style\b[^<>]*>)([\s\S]*?)(<\/style|$)/gi;
 
 /**
- * Old mail programs wrap their styles in HTML comment marks, and templates mention tags in their CSS comments. The cleaner
- * would drop the whole style sheet for either.
+ * Old mail programs wrap their styles in HTML comment marks, and templates mention tags in their CSS comments. The
+ * cleaner would drop the whole style sheet for either.
  */
 const withoutMarkup = (css: string) =>
   css.replace(/<!--|-->/g, "").replace(/\/\*[\s\S]*?(?:\*\/|$)/g, (comment) => comment.replaceAll("<", " "));

@@ -37,7 +37,7 @@ export function MailFrame(props: MailFrameProps) {
   latest.current = props;
 
   const [toggleQuote] = useState(() => () => {
-    // The token tells the app's own fold from an imitation in the mail.
+    // The token tells the app's own quote button from an imitation in the mail.
     const { doc, token } = frame.current!;
     suspectUntilPainted(latest.current.suspect);
     quoteOpen.current = setQuoteOpen(doc, token, "toggle", foldLabels()) ?? quoteOpen.current;

@@ -42,7 +42,7 @@ export function useCanLoadPluginFrame(id: string, isSeen: boolean): boolean {
     const unmounting = new AbortController();
     void queueDrawing(() => {
       if (unmounting.signal.aborted) return;
-      // "shown" until the frame is removed; the next line adds that it is loading and may hang the page at once.
+      // The frame is listed as "shown" until it is removed, and also as "changing" while it loads.
       unmounting.signal.addEventListener("abort", addSuspect("shown", suspect));
       void suspectUntil(suspect, new Promise((resolve) => setTimeout(resolve, FRAME_START_MS)));
       setDue(true);

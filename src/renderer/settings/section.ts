@@ -17,7 +17,6 @@ export interface SearchableSetting {
 
 /** One page of the settings. Its title is the text `settings.nav.` followed by its id. */
 export interface Section {
-  /** One of the ids listed in `store/settingsSections.ts`. */
   id: SettingsSection;
   icon: LucideIcon;
   Page: ComponentType;

@@ -39,7 +39,7 @@ export function subscribeToNotices(set: SetStore, get: GetStore): void {
   mail.on("delete:failed", ({ change, count, gaveUp }) => {
     const textKey = change ? (`refused.${change}` as const) : gaveUp ? "forever.gaveUp" : "forever.retrying";
     const text = t(textKey, { n: formatNumber(count) });
-    // The last argument adds a button that reports the problem to the maker.
+    // The last argument adds a button that opens a problem report.
     get().showToast(text, null, "delete-failed");
     if (gaveUp) void get().loadMessages();
   });

@@ -12,8 +12,8 @@ import { categoriesForTab, commonSender, tabKey, tabScope } from "./tabs";
 import { findFolder } from "./views";
 
 /**
- * Actions that file mail. Without ids they work on the selection, or else on the open message. While the whole view is
- * selected, `runBulk` also files the mail that isn't loaded.
+ * Actions that file mail. Without ids they work on the selection, or else on the open message. While the whole view
+ * is selected, `runBulk` also files the mail that isn't loaded.
  */
 export interface FilingActions {
   moveTo(folderId: string, ids?: string[]): Promise<void>;

@@ -110,7 +110,7 @@ export interface ViewState {
   /** The row that a range selection starts from. */
   anchorId: string | null;
   /**
-   * The number of messages in the view, counted once all of its loaded rows are selected. `token` tells the core which
+   * The number of messages in the view, counted once all loaded rows are selected. `token` tells the core which
    * messages were counted.
    */
   scopeCount: { token: string; total: number } | null;

@@ -35,7 +35,7 @@ export function TrackingTimelineView({
   const [showsAutomatic, setShowsAutomatic] = useState(false);
   const [showsEverybody, setShowsEverybody] = useState(false);
 
-  // A message has one tick when it was delivered, and two when it seems to have been read.
+  // One tick means that the message was delivered, two that it was opened, perhaps only by a program.
   const summary = tickSummary(tracked);
   const timelines = messageTimeline(tracked, names);
   const ordered = [

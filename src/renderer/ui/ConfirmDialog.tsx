@@ -26,7 +26,7 @@ export function ConfirmDialog({
   return (
     <Dialog
       title={title}
-      // In front of the dialog that asks, if there is one.
+      // Covers the dialog that it was opened from, if any.
       layer="dialog"
       announcesContent
       onClose={onClose}

@@ -51,7 +51,7 @@ function TextPrompt({ label, initial, onDone }: TextPromptProps) {
   return (
     <Dialog
       title={label}
-      // In front of the dialog that asks, if there is one.
+      // Covers the dialog that it was opened from, if any.
       layer="dialog"
       width="max-w-sm"
       onClose={() => onDone(null)}

@@ -25,13 +25,13 @@ export function UpdateNotice() {
 
   const { kind, version } = notice;
   if (kind === "downloaded") {
-    // The restart saves open drafts first, and asks the user if letters are waiting to be sent.
     return (
       <Button
         variant="primary"
         icon={RefreshCw}
         className="mb-2 rounded-full"
         data-tip={t("updateNotice.readyHint", { version })}
+        // Saves open drafts first. If letters are waiting to be sent, asks whether to send them.
         onClick={() => void requestRestart()}
       >
         {t("updateNotice.restart")}

@@ -3,7 +3,7 @@ import type { Translate } from "../i18n/useT";
 
 /**
  * Says how far the update has progressed. `progress` is in whole percent; at 100 the update is being built, which
- * takes a few minutes.
+ * can take minutes.
  */
 export const downloadProgressText = (t: Translate, version: string, progress: number): string =>
   progress < 100

@@ -22,7 +22,7 @@ export function updateNoticeFor(
     case "available":
       return dismissedNotice.available === version ? null : { kind: "available", version };
     case "downloading":
-      // This download started by itself.
+      // A download that started automatically is only shown once it has finished.
       if (status.auto) return null;
       return {
         kind: "downloading",

@@ -17,8 +17,8 @@ interface UnlabelledMail {
 }
 
 /**
- * Adds AI priority labels, not the user's own labels, to the mail that was in the inbox before priority sorting was
- * turned on. The user starts it once.
+ * Adds AI priority labels, not the user's own labels, to inbox mail that has none, such as mail from before priority
+ * sorting was turned on. Runs only when the user starts it.
  */
 export class InboxSorting {
   private run = { running: false, done: 0, total: 0, labelled: 0, error: null as string | null };

@@ -10,7 +10,7 @@ import { LABEL_BATCH, labelMessages } from "./labelMail";
 
 const DEBOUNCE_MS = 4000;
 
-/** Keeps the inbox labelled by what needs a reply and what can wait. These labels are separate from the user's own. */
+/** Labels inbox mail by what needs a reply and what can wait. These labels are separate from the user's own. */
 export class PriorityInbox {
   /** New mail and the sorting of old mail take turns with the model. */
   private readonly queue = new SerialQueue();

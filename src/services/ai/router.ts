@@ -11,7 +11,7 @@ import { gatewayUnavailableError } from "./providers/gatewayErrors";
 /** How long a failing provider is skipped. */
 const UNHEALTHY_MS = 5 * 60 * 1000;
 
-/** In tokens. A smaller context leaves hardly any room for the text. */
+/** A context of this size isn't halved again, since that would leave hardly any room for the text. */
 const CONTEXT_TOKENS_MIN = 1000;
 
 export interface RouterOptions {

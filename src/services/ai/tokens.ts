@@ -6,7 +6,7 @@ export function estimateTokens(text: string): number {
   return Math.ceil((text.length - thai) / 4 + thai / 1.5);
 }
 
-/** Up to four Latin letters count as one token, and so does each digit, symbol or letter of another script. */
+/** One token for up to four letters from a to z, for a run of line breaks, and for any other visible character. */
 const PIECES = /[a-z]{1,4}|\n+|[^\sa-z]/gi;
 
 /** A generous estimate of the tokens in any text, for context windows that must not overflow. */

@@ -155,7 +155,7 @@ export class PluginHost implements EngineService {
     const { installed, installer, hooks, failures, catalogue, killSwitch, account, accountSync } = this;
     return {
       list: installed.list,
-      // Each of these reads a package, downloading it if need be, and returns a preview with the token for `install`.
+      // The `inspect` requests read a package, downloading it if need be. Their preview has the token for `install`.
       inspectPackage: (path) => installer.inspectPackage(path),
       inspectFolder: (path) => installer.inspectFolder(path),
       inspectCatalog: (id) => installer.inspectCatalog(id),

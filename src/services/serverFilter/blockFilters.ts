@@ -56,7 +56,7 @@ export class BlockFilters implements ServerFilters, EngineService {
       return { accountId: id, state: "unsupported", reason: "provider", patterns: [] };
     }
     const { state, reason, patterns } = this.recordOf(id);
-    // "local": the server has our filter, but the user's own filters there keep it from being used.
+    // "local": the server has our filter, but the user's own filters there keep it from being used or updated.
     return { accountId: id, state, reason, patterns: state === "local" ? [] : patterns };
   }
 

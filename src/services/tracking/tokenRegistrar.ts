@@ -35,8 +35,8 @@ export function backoffMs(failures: number): number {
 }
 
 /**
- * Registers tokens with the tracking service: new ones at once, earlier ones whenever the service changes. A token
- * stands for one recipient of a tracked message.
+ * Registers tokens with the tracking service: new ones at once, and earlier ones again when the service or this
+ * program's version changes. A token stands for one recipient of a tracked message.
  */
 export class TokenRegistrar {
   private failures = 0;

@@ -22,7 +22,7 @@ export class Delivery {
     private readonly draftCopies: DraftCopies,
   ) {}
 
-  /** Sends one part: the message as it goes to all recipients, or to one of them. */
+  /** Sends one part: the message for one group of recipients. */
   async send({ id }: OutboxItem, payload: SendPayload): Promise<void> {
     if (!this.accepted.has(id)) {
       const wasAccepted = this.context.possiblyAccepted.has(id) && (await this.isFiledByServer(payload));

@@ -83,7 +83,7 @@ export class FolderUpdates {
     const folder = db.getFolder(folderId);
     if (!folder || this.context.isStopped) return null;
     try {
-      // Also deletes the rows whose mail is no longer on the server.
+      // Also deletes rows without a UID whose mail is no longer on the server.
       const flagUpdates = await resolveMissingUids(this.context, folder);
       if (updateFlags(this.context, folder, flagUpdates)) run.isChanged = true;
       const pending = new PendingChanges(db, folder);

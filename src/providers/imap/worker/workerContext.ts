@@ -40,7 +40,7 @@ export interface SyncWorkerEvents {
   /** A server has accepted a message, or one recipient's part of it. */
   onSent?(accountId: string, sent: AcceptedDelivery): void;
   onSendRejected?(accountId: string, rejection: SendRejection): void;
-  /** Some recipients were refused, the others get the message. */
+  /** Some recipients were refused; the others get the message. */
   onSendPartial?(accountId: string, partial: SendPartial): void;
   onChangeFailed?(accountId: string, failure: ChangeFailure): void;
 }

@@ -12,7 +12,7 @@ import { editAiSettings } from "../shared/editAiSettings";
 
 interface FeatureRowProps {
   name: AiSwitch;
-  /** When the feature calls a model. "autoOption": on click, or automatically if the user switches that on. */
+  /** When the feature runs. "autoOption": on click, or automatically if the user switches that on. */
   runs: "click" | "auto" | "autoOption" | "autoNoModel" | "plugin";
   /** The jobs that can each have a model of their own. */
   tasks: readonly AiTask[];

@@ -19,7 +19,7 @@ type Trigger = "user" | "automatic";
 interface SummaryState {
   summary: AiSummary | null;
   error: AiFailureInfo | null;
-  /** Who asked for the summary that is on its way; null when none is. */
+  /** Null unless a summary is on its way. */
   loading: Trigger | null;
 }
 

@@ -24,7 +24,7 @@ const TEXT_BY_CODE: Record<AiErrorCode, MessageKey> = {
   "byok-unavailable": "ai.err.network",
   "no-provider": "ai.err.noProvider",
   "index-off": "ai.err.indexOff",
-  // Only automatic summaries are superseded by other requests, and their failures are never shown.
+  // Only requests that the user didn't make are superseded, and the window never shows their failures.
   superseded: "ai.err.unknown",
 };
 

@@ -19,7 +19,7 @@ function parseWidth(element: HTMLElement): number | null {
   return parsePx(text === "100%" ? element.style.maxWidth : text);
 }
 
-/** Quoted mail may stretch a one-pixel picture into a line, or give only the height of a logo. */
+/** Needed for quoted mail, which may stretch a one-pixel picture into a line or give only the height of a logo. */
 function parseHeight(element: HTMLElement): number | null {
   const { height, maxHeight } = element.style;
   const stated = parsePx(element.getAttribute("height") ?? height);

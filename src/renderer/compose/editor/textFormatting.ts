@@ -88,8 +88,8 @@ export const TextStyleFont = TextStyle.extend({
 });
 
 /**
- * The font, size and colours that the mark holds, and the commands that set them. The `--zm47-dk-` properties hold the
- * colours that the editor shows in dark mode.
+ * The font, size and colours that the mark holds, and the commands that set them. The `--zm47-dk-` properties hold
+ * the colours that the editor shows in dark mode.
  */
 export const TextFormatting = Extension.create({
   name: "textFormatting",

@@ -51,7 +51,7 @@ const markersOf = (paragraph: Element) =>
     /mso-list: ?Ignore/i.test(element.getAttribute("style")!),
   );
 
-/** Converts Word's lists to HTML lists. Word writes each item as a paragraph that begins with a drawn marker. */
+/** Converts Word's lists to HTML lists. Word writes each item as a paragraph, with its bullet or number as text. */
 function wordLists(document: Document): void {
   for (const first of document.querySelectorAll("p")) {
     if (!first.isConnected || !isListItem(first) || isListItem(first.previousElementSibling)) continue;

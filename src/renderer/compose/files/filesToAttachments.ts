@@ -24,7 +24,6 @@ export async function filesToAttachments(files: readonly File[]): Promise<TakenF
   for (const file of files) {
     const { name: filename, size } = file;
     const mimeType = mimeOf(file);
-    // Empty for a file that isn't on disk, such as a copied picture.
     const path = await nuveloFiles.pathFor(file);
     if (path) taken.attachments.push({ filename, mimeType, path, size });
     else if (size > PATHLESS_BYTES_MAX) taken.tooBig.push(filename);

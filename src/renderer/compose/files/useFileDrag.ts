@@ -2,8 +2,8 @@ import { type DragEvent, useRef, useState } from "react";
 import { filesFrom, hasExternalFiles } from "./draggedFiles";
 
 /**
- * Tracks whether files are being dragged over the compose window. Each element inside it fires its own enter and leave
- * events, so `depth` counts them.
+ * Tracks whether files are being dragged over the compose window. Each element inside it fires its own enter and
+ * leave events, so `depth` counts them.
  */
 export function useFileDrag(onDrop: (files: File[]) => void) {
   const depth = useRef(0);

@@ -20,7 +20,7 @@ function withoutRemotePictures(html: string): string {
   for (const picture of body.querySelectorAll("img")) {
     if (isRemoteUrl(picture.getAttribute("src") ?? "")) replaceWithAltText(picture);
   }
-  // With no allowed domains, this also removes remote pictures from styles.
+  // Also removes the pictures that styles load.
   return cleanHtml(body.innerHTML, []);
 }
 

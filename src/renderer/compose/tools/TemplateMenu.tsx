@@ -27,7 +27,7 @@ export function TemplateMenu({ accountId, onInsert, onSaveCurrent, onSaved }: Te
       accountId: null,
       name,
       ...onSaveCurrent(),
-      // Not offered among the one-click replies.
+      // Not offered as a quick reply.
       quick: false,
       position: 0,
       updatedAt: "",

@@ -37,7 +37,7 @@ function Row({ picture, children, action }: { picture: ReactNode; children: Reac
 
 function SignedOut({ isBlocked }: { isBlocked: boolean }) {
   const t = useT();
-  // Opens the sign-in sheet. With "none", no action is waiting for the sign-in.
+  // `needAccount` opens the sign-in sheet; "none" means that no action continues after it.
   const { needAccount } = usePluginStore.getState();
   return (
     <Row

@@ -47,7 +47,7 @@ function toPlainData(value: unknown): unknown {
 
 /** Just enough of a message to reject it. */
 function envelopeOf(message: RpcMessage): RpcMessage | null {
-  // `nuvelo` is the version of the plug-in protocol, which every message carries.
+  // `nuvelo` is the version of the plug-in protocol.
   const { nuvelo, type, id } = message as RpcRequest;
   return typeof id === "string" && id.length <= MESSAGE_SIZE_MAX
     ? ({ nuvelo, type, id } as RpcMessage)

@@ -36,7 +36,7 @@ async function bytesOf(blob: Blob): Promise<Uint8Array> {
 export async function withRawMailAsBytes(hookResult: RpcHookResult): Promise<RpcHookResult> {
   const { raw } = (hookResult.result ?? {}) as { raw?: unknown };
   if (!(raw instanceof Blob)) return hookResult;
-  // `nuvelo` is the version of the plug-in protocol, which every message carries.
+  // `nuvelo` is the version of the plug-in protocol.
   const { nuvelo, type, id } = hookResult;
   try {
     if (raw.size > RAW_BYTES_MAX) throw new Error("larger than 50 MB");

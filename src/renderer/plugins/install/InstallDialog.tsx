@@ -70,7 +70,7 @@ export function InstallDialog({ preview }: { preview: InstallPreview }) {
   );
 }
 
-/** The plug-in's name, publisher and source. Kestro, who signs those from the store, is this program's maker. */
+/** The plug-in's name, publisher and source. Kestro Vandu, the program's maker, signs the plug-ins in its store. */
 function Identity({ preview: { manifest, source, previousVersion } }: { preview: InstallPreview }) {
   const t = useT();
   const locale = useLocale();

@@ -57,7 +57,7 @@ function Summary({ plugin, onOpen }: { plugin: PluginRecord; onOpen: () => void 
         data-tip={t("plugins.details")}
         onClick={onOpen}
       >
-        {/* Only for an active plug-in: one that is switched off may have hung the page with its icon. */}
+        {/* An inactive plug-in gets the generic icon, since its own may have hung the page. */}
         <PluginIcon src={icon ? pluginFileUrl(id, icon) : undefined} />
       </button>
       <div className={classes("min-w-52 flex-1 text-xs text-muted", !isActivePlugin(plugin) && "opacity-70")}>
@@ -77,7 +77,7 @@ function Summary({ plugin, onOpen }: { plugin: PluginRecord; onOpen: () => void 
           <Chip tone={source === "dev" ? "bg-caution-soft text-caution" : undefined}>
             {t(`plugins.source.${source}`)}
           </Chip>
-          {/* Kestro Vandu is the program's maker, whose registry signs the packages that it offers. */}
+          {/* Kestro Vandu, the program's maker, signs the plug-ins in its store. */}
           {source === "store" ? (
             <span>
               <ShieldCheck aria-hidden className="mb-0.5 inline size-3.5 text-success" />{" "}

@@ -114,7 +114,7 @@ function Header({ name, entry, installed }: PluginProps) {
             .filter(Boolean)
             .join(" · ")}
         </p>
-        {/* Kestro Vandu is the program's maker, whose registry signs the packages that it offers. */}
+        {/* Kestro Vandu, the program's maker, signs the plug-ins in its store. */}
         {(entry || installed?.source === "store") && (
           <p>
             <ShieldCheck aria-hidden className="mb-0.5 inline size-4 text-success" />{" "}

@@ -65,7 +65,7 @@ export function PluginsSettings() {
       </div>
       <InstallError />
       {tab === "browse" ? <BrowseView onOpen={setDetailsOf} /> : <InstalledView onOpen={setDetailsOf} />}
-      {/* Installs plug-ins from a file, and has the developer mode. */}
+      {/* Installing from a file, the developer mode, and the check for withdrawn plug-ins. */}
       <PlatformFooter />
     </div>
   );

@@ -15,7 +15,7 @@ import { Select } from "../../ui/Select";
 import { SettingGroup, SettingRow, SettingSwitch } from "../SettingRow";
 import { useSettings } from "../useSettings";
 
-/** Black, three greys, and two rows of dark colours. */
+/** Black, three greys, and two rows of other colours, the darker one first. */
 const COLOURS = [...PALETTE[0]!.slice(0, 4), ...PALETTE[6]!, ...PALETTE[5]!];
 
 /** The look that new messages start with. */

@@ -21,7 +21,7 @@ export function AccountContacts({ status, onStatusChange }: AccountContactsProps
   useMinuteRerender();
   const id = useId();
   const { accountId, email, source, enabled, state, error, lastSyncAt, count } = status;
-  // After the error "scope", signing in again helps. Otherwise the provider shares no contacts with password sign-ins.
+  // Signing in again solves "scope". In the other cases, the provider shares no contacts with password sign-ins.
   const isUnsupported = state === "needs-signin" && error !== "scope";
   const isSyncing = state === "syncing";
   // If the last attempt failed, the error is shown below instead.

@@ -22,7 +22,7 @@ export interface LocalModelSpec extends ModelFile {
   licenseNote?: string;
   recommended?: boolean;
   small?: boolean;
-  /** From an earlier version of the program: shown only if it is still in use. */
+  /** From an earlier version of the program: listed only while it is installed or downloading. */
   legacy?: boolean;
   /** The prefixes that the model expects before a document and before a search query. */
   prefixes?: { document: string; query: string };

@@ -55,7 +55,7 @@ export type AiCall = {
   [F in AiFeature]: {
     feature: F;
     input: FeatureInputs[F];
-    /** The provider's cheaper model or its standard one, if not the feature's default. */
+    /** Whether to use the provider's cheaper or its standard model. By default, the feature decides. */
     tier?: AiTier;
     /** The answer replaces the user's text, so refuse the call rather than shorten the text. */
     refuseIfTooLong?: boolean;

@@ -28,7 +28,6 @@ export interface DavOptions {
   timeoutMs?: number;
 }
 
-/** The server's response to a request of any kind. */
 export interface DavReply {
   status: number;
   /** The final address, after redirects. */

@@ -50,7 +50,7 @@ function statusCode(line: string): number {
   return Number(/\s(\d{3})\b/.exec(` ${line}`)?.[1] ?? 0);
 }
 
-/** Identifies a resource by its decoded path, however its address is written. */
+/** The key of a resource is its decoded path. */
 export function hrefKey(href: string): string {
   if (!URL.canParse(href, "http://dav.invalid")) return href;
   const { pathname } = new URL(href, "http://dav.invalid");

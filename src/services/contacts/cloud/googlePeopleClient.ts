@@ -16,7 +16,7 @@ import {
 const PAGES_MAX = 500;
 const PHOTOS_MAX = 300;
 const BASE = "https://people.googleapis.com/v1";
-/** `connections` are the contacts that the user saved; `other` are people that Google added from their mail. */
+/** `connections` are the contacts that the user saved; `other` are people that Google found in the user's mail. */
 const COLLECTIONS = {
   connections: {
     path: "/people/me/connections?personFields=names,emailAddresses,phoneNumbers,organizations,photos,metadata",

@@ -20,7 +20,6 @@ const WINDOW = { width: 480, height: 640, partition: PARTITION };
 interface AccountOptions {
   registryUrl: string;
   identityUrl: string;
-  /** The state of the account has changed. */
   onChange(): void;
 }
 
@@ -36,7 +35,7 @@ interface ServiceResponse {
 export class PluginAccount implements IdentityService {
   syncError: string | null = null;
   lastSyncAt: string | null = null;
-  /** The account's plug-ins that aren't installed on this computer. */
+  /** The account's plug-ins that could be installed on this computer. */
   restoreOffers: RestoreOffer[] = [];
   private readonly tokens: AccountTokens;
   private refreshing: Promise<string | null> | null = null;
@@ -169,8 +168,8 @@ export class PluginAccount implements IdentityService {
   }
 
   /**
-   * Takes the authorization code from the address that the sign-in ended at. An address without our own `state` is the
-   * response to a different request.
+   * Takes the authorization code from the address that the sign-in ended at. An address without our own `state` is
+   * the response to a different request.
    */
   private acceptCode({ searchParams }: URL, state: string): string {
     if (searchParams.get("state") !== state) throw new Refusal("sign-in-failed");

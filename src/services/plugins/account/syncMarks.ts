@@ -40,7 +40,7 @@ export class SyncMarks {
     this.store.setKv(DIRTY, others);
   }
 
-  /** The keys (`offerKey`) of the offers to install a plug-in from the account that the user has dismissed. */
+  /** The dismissed offers to install a plug-in from the account, by their keys (`offerKey`). */
   get dismissedOffers(): string[] {
     return this.store.getKv<string[]>(DISMISSED, []);
   }

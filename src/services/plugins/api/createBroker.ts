@@ -52,7 +52,7 @@ export function createBroker(
   return new Broker(
     hostMethods({
       info: (plugin) => installed.hostInfo(plugin),
-      // Muted: the user is only told if the plug-in gets switched off.
+      // Silent: the user is only told if the plug-in gets switched off.
       reportError: (pluginId, text) => failures.record(pluginId, text, "error", true),
       testServers: testServers ? parseTestServers(testServers) : null,
     }),

@@ -38,7 +38,7 @@ const fetchParameters = parameters("host.fetch", {
 });
 
 /**
- * The methods that give a plug-in information about its host, and network access. Their permission is null: every
+ * The methods for information about this program, network access and error reports. Their permission is null: every
  * plug-in may call them.
  */
 export function hostMethods({ info, reportError, testServers }: HostServices): HostMethods {

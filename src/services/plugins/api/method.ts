@@ -6,7 +6,7 @@ import type { PluginRecord } from "../../../common/records/plugins";
 /** The calling plug-in, and what the user had open. */
 export interface Caller {
   plugin: PluginRecord;
-  /** Where in the window the calling frame is shown. */
+  /** Where in the window the calling frame is shown; "background" for the hidden one. */
   surface: PluginSurface;
   /** The message open in the reading pane. */
   currentMessageId: string | null;

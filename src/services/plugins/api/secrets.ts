@@ -20,7 +20,7 @@ export function secretsMethods(secrets: SecretStore): HostMethods {
     const written = JSON.stringify(Object.fromEntries(entries));
     if (written.length > SECRETS_MAX) throw invalid("secrets quota exceeded (64 KB)");
     const ref = secretsRef(pluginId);
-    // The unreadable entry is set aside: it may become readable again, such as when the desktop's keyring is back.
+    // An unreadable entry is set aside: it may become readable again, for example when the keyring is back.
     if (secrets.read(ref).state === "unreadable") secrets.quarantine(ref, String(Date.now()));
     secrets.set(ref, written);
   }

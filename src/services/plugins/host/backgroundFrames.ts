@@ -25,8 +25,8 @@ export class BackgroundFrames {
   }
 
   /**
-   * Whether the frame may still start: there is no window yet, the program is locked, or less than a minute has passed
-   * since a call first found the frame missing.
+   * Whether the frame may still start: there is no window yet, the program is locked, or less than a minute has
+   * passed since a call first found the frame missing.
    */
   mayStillStart(pluginId: string, now = Date.now()): boolean {
     const window = this.window();

@@ -13,10 +13,7 @@ interface CommandServices {
   failures: PluginFailures;
 }
 
-/**
- * Runs a plug-in's command, and resolves when the plug-in is done with it. Errors begin with a short code that the
- * window has a text for.
- */
+/** Runs a plug-in's command, and resolves when the plug-in is done with it. */
 export async function runCommand(
   { installed, hooks, failures }: CommandServices,
   pluginId: string,

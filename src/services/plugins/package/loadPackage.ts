@@ -8,7 +8,6 @@ export interface LoadedPackage {
   files: PackageFiles;
   /** The id of the trusted key whose signature is valid. */
   signedBy: string | null;
-  /** "store" (the plug-in registry) if the trusted key has signed it. */
   source: PluginSource;
   /** For the user who decides whether to install it. */
   warnings: string[];

@@ -36,9 +36,7 @@ const killSwitch = z.object({
 });
 export type KillSwitchDocument = z.output<typeof killSwitch>;
 
-/**
- * Fetches the registry's documents. Throws an error with a short code if a document isn't signed or is incomplete.
- */
+/** Fetches the registry's signed documents. Error messages are short codes, such as "offline" or "bad-signature". */
 export class RegistryDocuments {
   constructor(
     readonly registryUrl: string,

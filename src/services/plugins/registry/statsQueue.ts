@@ -13,7 +13,7 @@ const kinds = [
   "disable",
   "error",
   "timeout",
-  // Switched off because it kept failing.
+  // Switched off by this program because of its failures.
   "autodisable",
   // Stopped because the registry has withdrawn this version.
   "killed",

@@ -2,7 +2,7 @@ import type { MessageSummary, SearchOptions, StructuredQuery } from "../../commo
 import { json } from "../store/rows";
 import type { ColumnStatement } from "../store/statements";
 import { prefixTerm } from "../store/unspacedText";
-import { NOT_REMOVED } from "./accounts";
+import { listRemovedAccounts, NOT_REMOVED } from "./accounts";
 import { listIdsByRowid } from "./listings";
 import type { MailStore } from "./mailStore";
 import { AI_PRIORITY, LABEL_IDS, rowToMessage, storedCategories } from "./messageRow";
@@ -11,8 +11,6 @@ import { parseSearchQuery } from "./searchQuery";
 
 const NO_LIMIT = 1_000_000;
 const SORTED_MATCHES_MAX = 5000;
-/** The mail of an account that is being removed is deleted in steps, and isn't found meanwhile. */
-const IS_FINDABLE = `m.deleted = 0 AND m.account_id NOT IN (SELECT id FROM accounts WHERE NOT ${NOT_REMOVED})`;
 
 /** The search field: words, `label:` and `category:`; newest first. */
 export function search(store: MailStore, query: string, options: SearchOptions = {}): MessageSummary[] {
@@ -34,7 +32,7 @@ function matchesOf(store: MailStore, query: string, options: SearchOptions): num
   const words = cleanWords(text.split(/\s+/));
   if (words.length === 0 && labels.length === 0 && categories.length === 0) return [];
 
-  const where = [IS_FINDABLE];
+  const where = [findableCondition(store)];
   const values: unknown[] = [];
   for (const name of labels) {
     const label = store.labels.findByName(name);
@@ -52,6 +50,12 @@ function matchesOf(store: MailStore, query: string, options: SearchOptions): num
   }
   const limit = options.all ? NO_LIMIT : Math.min(options.limit ?? 100, 500);
   return newestMatches(store, words, { where: where.join(" AND "), values }, limit);
+}
+
+/** SQL condition. The mail of an account that is being removed is deleted in steps, and isn't found meanwhile. */
+function findableCondition(store: MailStore): string {
+  if (listRemovedAccounts(store).length === 0) return "m.deleted = 0";
+  return `m.deleted = 0 AND m.account_id NOT IN (SELECT id FROM accounts WHERE NOT ${NOT_REMOVED})`;
 }
 
 /** Row numbers, newest first, of the mail that has all words and passes the filter. */
@@ -102,7 +106,7 @@ export function searchAny(
       `SELECT m.* FROM (
          SELECT m.rowid AS place, messages_fts.rank AS rank
          FROM messages_fts JOIN messages m ON m.rowid = messages_fts.rowid
-         WHERE messages_fts MATCH ? AND ${IS_FINDABLE} ${inAccount}
+         WHERE messages_fts MATCH ? AND ${findableCondition(store)} ${inAccount}
          ORDER BY messages_fts.rank LIMIT ?) best
        CROSS JOIN messages m ON m.rowid = best.place ORDER BY best.rank`,
     )
@@ -116,7 +120,7 @@ export function searchAny(
 
 /** A search by fields, which a plain-language question is turned into; newest first. */
 export function searchStructured(store: MailStore, query: StructuredQuery): MessageSummary[] {
-  const where = [IS_FINDABLE];
+  const where = [findableCondition(store)];
   const values: unknown[] = [];
   const add = (condition: string, ...bound: unknown[]) => {
     where.push(condition);

@@ -72,6 +72,7 @@ export function createFeatures(
     updates,
     // Problem reports that the user sends.
     reportsFeature(context, updates),
+    // The public board of feature requests.
     feedbackFeature(context),
     introductionFeature(context),
     // What the window asks of the program around it, such as opening a link in the user's browser.

@@ -2,7 +2,7 @@ import type { BlockEntry, BlockKind } from "../../common/records/blocking";
 import type { EmailAddress, MessageRef } from "../../common/records/messages";
 import { nowIso } from "../ids";
 import { json, parse, type Row, str } from "../store/rows";
-import { ROWIDS_BY_SENDER, toFtsPhrase } from "../store/senderSql";
+import { ROWIDS_BY_SENDER_WORDS, toFtsPhrase } from "../store/senderSql";
 import type { ColumnStatement, Prepare } from "../store/statements";
 import type { Store } from "../store/store";
 import { nextTurn, processInTurns } from "../turns";
@@ -74,7 +74,7 @@ export class BlockStore {
     const domains = new Set(
       entries.map((entry) => (entry.kind === "domain" ? entry.pattern : senderDomain(entry.pattern))),
     );
-    const fromDomain = this.stmt(ROWIDS_BY_SENDER).pluck() as ColumnStatement<number>;
+    const fromDomain = this.stmt(ROWIDS_BY_SENDER_WORDS).pluck() as ColumnStatement<number>;
     const rowids = new Set<number>();
     for (const domain of domains) {
       await nextTurn();

@@ -1,5 +1,5 @@
 import { normalizeEmail } from "../../common/addresses";
-import { ROWIDS_BY_SENDER, SENDER_EMAIL, toFtsPhrase } from "../store/senderSql";
+import { ROWIDS_BY_SENDER_WORDS, SENDER_EMAIL, toFtsPhrase } from "../store/senderSql";
 
 const DOMAIN_KEY = /^@[a-z0-9-]+(?:\.[a-z0-9-]+)+$/;
 
@@ -12,8 +12,9 @@ export function senderKey(text: string): string | null {
 
 /** The SQL condition that a message comes from a sender; it takes `senderParams(key)`. */
 export function senderCondition(key: string): string {
+  // The full-text index finds the words of the address quickly; the second condition compares the whole of it.
   const match = key.startsWith("@") ? "LIKE ? ESCAPE '\\'" : "= ?";
-  return `messages.rowid IN (${ROWIDS_BY_SENDER}) AND ${SENDER_EMAIL} ${match}`;
+  return `messages.rowid IN (${ROWIDS_BY_SENDER_WORDS}) AND ${SENDER_EMAIL} ${match}`;
 }
 
 export function senderParams(key: string): [words: string, address: string] {

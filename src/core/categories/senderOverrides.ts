@@ -4,7 +4,7 @@ import { str } from "../store/rows";
 import type { Store } from "../store/store";
 import { senderCondition, senderParams } from "./senderKey";
 
-/** The user's rules that put all mail of a sender into one tab. `key` is a sender as `senderKey` returns it. */
+/** The user's rules that put all mail from a sender into one tab. `key` is an address, or "@" and a domain. */
 
 export function listOverrides(store: Store): SenderOverride[] {
   return store

@@ -6,6 +6,7 @@ export const SENDER_EMAIL =
  * The messages whose sender contains the words of an address or domain in order, from the full-text index.
  * "x.org" also matches "a@x.org.uk", so the address itself must still be compared.
  */
-export const ROWIDS_BY_SENDER = "SELECT rowid FROM messages_fts WHERE messages_fts MATCH 'sender : ' || ?";
+export const ROWIDS_BY_SENDER_WORDS =
+  "SELECT rowid FROM messages_fts WHERE messages_fts MATCH 'sender : ' || ?";
 
 export const toFtsPhrase = (text: string): string => `"${text.replaceAll('"', '""')}"`;

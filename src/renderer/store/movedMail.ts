@@ -40,6 +40,7 @@ export function alwaysFileAction(
 
 /** Shows a tab of the inbox and opens a message there as soon as it is listed. */
 async function openInTab(tab: InboxCategory, id: string, get: GetStore): Promise<void> {
+  // `tabScope` is null for a view without inbox tabs.
   if (!tabScope(get().view, get().folders)) get().setView(UNIFIED_INBOX);
   get().setInboxTab(tab);
   for (let poll = 0; poll < POLLS_MAX; poll++) {
@@ -152,6 +153,7 @@ function tabNotice(moves: AutoMove[], get: GetStore): NoticeText | null {
   const [first] = items;
   if (!first) return null;
   const n = items.length;
+  // `tabOf` gives the tab that shows a category: the primary one, if its own tab is hidden.
   const tabs = new Set(items.map((item) => tabOf(targetTab(item), settings)));
   if (tabs.size > 1) return { label: t("moved.manyTabs", { n }) };
   const to = [...tabs][0]!;

@@ -37,6 +37,7 @@ export function useSortStatus(): SortStatus | null {
   return useStatus(
     () => mail.ai.sortStatus(),
     (show, reload) => {
+      // "ai:labels" is about priorities, not the user's own labels.
       const stops = [mail.on("ai:sort", show), mail.on("ai:labels", reload)];
       return () => {
         for (const stop of stops) stop();

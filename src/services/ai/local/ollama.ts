@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { withoutTrailingSlashes } from "../../../common/hosts";
 import type { OllamaStatus } from "../../../common/records/localAi";
-import { callService, optionalField } from "../providers/transport";
+import { callService, lenientOptional } from "../providers/transport";
 
 /** Reads the status of an Ollama server. */
 
@@ -9,11 +9,11 @@ const LIMITS = { timeoutMs: 1500, retries: 0 };
 /** Ollama's default context size. */
 const DEFAULT_CONTEXT_TOKENS = 4096;
 
-const Name = optionalField(z.string());
-const Tags = z.object({ models: optionalField(z.array(z.object({ name: Name, model: Name }))) });
+const Name = lenientOptional(z.string());
+const Tags = z.object({ models: lenientOptional(z.array(z.object({ name: Name, model: Name }))) });
 const Version = z.object({ version: Name });
-const Loaded = z.object({ name: Name, context_length: optionalField(z.number().positive()) });
-const Running = z.object({ models: optionalField(z.array(Loaded)) });
+const Loaded = z.object({ name: Name, context_length: lenientOptional(z.number().positive()) });
+const Running = z.object({ models: lenientOptional(z.array(Loaded)) });
 
 const ask = <S extends z.ZodType>(url: string, path: string, schema: S) =>
   callService({ label: "Ollama", baseUrl: url, headers: {} }, path, schema, LIMITS).catch(() => null);

@@ -8,7 +8,7 @@ import {
   resolveProviderSettings,
   withJsonInstruction,
 } from "./config";
-import { callService, type JsonService, optionalField } from "./transport";
+import { callService, type JsonService, lenientOptional } from "./transport";
 
 const API_VERSION = "2023-06-01";
 
@@ -18,10 +18,10 @@ const TAKES_EFFORT = /^claude-[a-z]+-(?:4-[6-9]|[5-9]|\d\d)(?!\d)/;
 const THINKING_TOKENS = 8000;
 
 const Answer = z.object({
-  model: optionalField(z.string()),
-  stop_reason: optionalField(z.string()),
-  content: z.array(z.object({ type: z.string(), text: optionalField(z.string()) })).default([]),
-  usage: optionalField(z.object({ input_tokens: z.number(), output_tokens: z.number() })),
+  model: lenientOptional(z.string()),
+  stop_reason: lenientOptional(z.string()),
+  content: z.array(z.object({ type: z.string(), text: lenientOptional(z.string()) })).default([]),
+  usage: lenientOptional(z.object({ input_tokens: z.number(), output_tokens: z.number() })),
 });
 const Models = z.object({ data: z.array(z.object({ id: z.string() })) });
 

@@ -9,13 +9,13 @@ import {
   type ProviderConfig,
   resolveProviderSettings,
 } from "./config";
-import { callService, type JsonService, optionalField } from "./transport";
+import { callService, type JsonService, lenientOptional } from "./transport";
 
 /** All current models think before they answer; thinking can only be reduced, not turned off. */
 const THINKING_TOKENS = 8000;
 
 const Answer = z.object({
-  modelVersion: optionalField(z.string()),
+  modelVersion: lenientOptional(z.string()),
   promptFeedback: z.object({ blockReason: z.string().optional() }).optional(),
   candidates: z
     .array(
@@ -31,10 +31,10 @@ const Answer = z.object({
       }),
     )
     .default([]),
-  usageMetadata: optionalField(
+  usageMetadata: lenientOptional(
     z.object({
-      promptTokenCount: optionalField(z.number()),
-      candidatesTokenCount: optionalField(z.number()),
+      promptTokenCount: lenientOptional(z.number()),
+      candidatesTokenCount: lenientOptional(z.number()),
     }),
   ),
 });

@@ -11,7 +11,7 @@ import {
   resolveProviderSettings,
   withJsonInstruction,
 } from "./config";
-import { callService, type JsonService, optionalField } from "./transport";
+import { callService, type JsonService, lenientOptional } from "./transport";
 
 const OFFICIAL_HOST = "api.openai.com";
 
@@ -25,24 +25,24 @@ const CHAT_MODEL = /^(?:gpt|chatgpt|o\d)/;
 const NON_CHAT_MODEL = /audio|realtime|tts|transcribe|image|embedding|moderation|search/;
 
 const Answer = z.object({
-  model: optionalField(z.string()),
+  model: lenientOptional(z.string()),
   choices: z.array(
     z.object({
-      finish_reason: optionalField(z.string()),
-      message: z.object({ content: optionalField(z.string()), refusal: optionalField(z.string()) }),
+      finish_reason: lenientOptional(z.string()),
+      message: z.object({ content: lenientOptional(z.string()), refusal: lenientOptional(z.string()) }),
     }),
   ),
-  usage: optionalField(
-    z.object({ prompt_tokens: optionalField(z.number()), completion_tokens: optionalField(z.number()) }),
+  usage: lenientOptional(
+    z.object({ prompt_tokens: lenientOptional(z.number()), completion_tokens: lenientOptional(z.number()) }),
   ),
 });
 const Embeddings = z.object({
-  model: optionalField(z.string()),
+  model: lenientOptional(z.string()),
   data: z.array(z.object({ index: z.number().catch(0), embedding: z.array(z.number()) })),
-  usage: optionalField(z.object({ prompt_tokens: optionalField(z.number()) })),
+  usage: lenientOptional(z.object({ prompt_tokens: lenientOptional(z.number()) })),
 });
-const Entry = z.object({ id: optionalField(z.string()), name: optionalField(z.string()) });
-const Models = z.object({ data: optionalField(z.array(Entry)), models: optionalField(z.array(Entry)) });
+const Entry = z.object({ id: lenientOptional(z.string()), name: lenientOptional(z.string()) });
+const Models = z.object({ data: lenientOptional(z.array(Entry)), models: lenientOptional(z.array(Entry)) });
 
 /** OpenAI, and every service with a compatible API. */
 export class OpenAiProvider implements AiProvider {

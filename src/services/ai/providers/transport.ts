@@ -144,7 +144,7 @@ export async function callService<S extends z.ZodType>(
 }
 
 /** For optional fields of a response: many compatible services leave them out or set them to null. */
-export const optionalField = <S extends z.ZodType>(schema: S) => schema.optional().catch(undefined);
+export const lenientOptional = <S extends z.ZodType>(schema: S) => schema.optional().catch(undefined);
 
 export function tryParseJson(text: string): unknown {
   try {

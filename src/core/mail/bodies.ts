@@ -1,13 +1,12 @@
 import type { HeaderMap } from "../../common/records/categories";
-import type { AuthResults, MessageBody } from "../../common/records/messages";
+import type { MessageBody } from "../../common/records/messages";
 import type { SecurityOutcome } from "../../common/records/security";
+import { UNKNOWN_AUTH } from "../mime/authResults";
 import { extractBodyTexts } from "../mime/bodyTexts";
 import { json, nullableStr, parse } from "../store/rows";
 import { indexMessage } from "./fullText";
 import type { MailStore } from "./mailStore";
 import { getMessage, setSnippet } from "./messages";
-
-const UNKNOWN_AUTH: AuthResults = { spf: "unknown", dkim: "unknown", dmarc: "unknown" };
 
 export function getBody(store: MailStore, messageId: string): MessageBody | null {
   const row = store

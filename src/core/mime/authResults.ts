@@ -31,7 +31,7 @@ const SECTIONS_MAX = 100;
 const SPF = ["pass", "fail", "softfail", "neutral", "none"] as const;
 const DKIM_DMARC = ["pass", "fail", "none"] as const;
 
-const UNKNOWN: AuthResults = { spf: "unknown", dkim: "unknown", dmarc: "unknown" };
+export const UNKNOWN_AUTH: AuthResults = { spf: "unknown", dkim: "unknown", dmarc: "unknown" };
 
 /** A header field, with its name in lower case. */
 interface Field {
@@ -77,7 +77,7 @@ export function parseAuthResults(fields: readonly Field[], from: EmailAddress | 
   };
   const auth = { spf: read("spf", SPF), dkim: read("dkim", DKIM_DMARC), dmarc: read("dmarc", DKIM_DMARC) };
   // Results that the sender may have written can warn, but prove nothing.
-  return provenFields.length > 0 || findFailedAuthCheck(auth) ? auth : UNKNOWN;
+  return provenFields.length > 0 || findFailedAuthCheck(auth) ? auth : UNKNOWN_AUTH;
 }
 
 /** The check by which the receiving server found that a mail may not come from its sender; null when none failed. */

@@ -1,12 +1,12 @@
 import { Plus, Settings2 } from "lucide-react";
 import { useEffect, useId, useRef, useState } from "react";
+import { LABEL_NAME_MAX } from "../../common/labels";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { showFailure } from "../toasts/showFailure";
+import { isEnter } from "../ui/isEnter";
 import { MenuItem, MenuSeparator } from "../ui/Menu";
 import { closeMenuAndFocusList, MenuGroup, type MenuSectionProps } from "./MessageMenuItems";
-
-const LABEL_NAME_MAX = 60;
 
 export function LabelItems({ ids, choices }: MenuSectionProps) {
   const t = useT();
@@ -85,7 +85,7 @@ function NewLabel({ ids }: { ids: string[] }) {
       aria-label={t("inbox.labelName")}
       onChange={(event) => setName(event.target.value)}
       onKeyDown={(event) => {
-        if (event.key === "Enter" && !event.nativeEvent.isComposing) void create();
+        if (isEnter(event)) void create();
         // Keep typed letters from the menu, which would use them to jump to an item.
         if (event.key !== "Escape") event.stopPropagation();
       }}

@@ -1,4 +1,5 @@
 import { type ComponentProps, useEffect, useId, useRef } from "react";
+import { isEnter } from "../ui/isEnter";
 import { SettingRow } from "./SettingRow";
 
 interface SaveOnBlurInputProps extends Omit<ComponentProps<"input">, "value" | "defaultValue"> {
@@ -20,9 +21,7 @@ export function SaveOnBlurInput({ value, onSave, className, ...input }: SaveOnBl
         const text = event.target.value.trim();
         if (text !== value) onSave(text);
       }}
-      onKeyDown={(event) =>
-        event.key === "Enter" && !event.nativeEvent.isComposing && event.currentTarget.blur()
-      }
+      onKeyDown={(event) => isEnter(event) && event.currentTarget.blur()}
       className={`h-8 rounded-md border border-line-strong bg-raised px-2.5 text-sm disabled:opacity-60 ${className}`}
       {...input}
     />

@@ -4,6 +4,7 @@ import { withoutTrailingSlashes } from "../../common/hosts";
 import { type BrokerResult, type FrameContext, RPC_ERRORS } from "../../common/plugins/messages";
 import type { MessageSummary } from "../../common/records/messages";
 import { isActivePlugin, type PluginRecord } from "../../common/records/plugins";
+import { MINUTE_MS } from "../../common/time";
 import type { PageRequest, PageResponse } from "../../desktop/desktop";
 import { type EngineContext, type EngineService, inBackground } from "../../engine/context";
 import { PluginAccount } from "./account/account";
@@ -36,7 +37,6 @@ import { KillSwitch } from "./registry/killSwitch";
 import { PluginTelemetry } from "./registry/telemetry";
 import { PLUGIN_TRUSTED_KEYS, resolveTrustedKeys } from "./trust";
 
-const MINUTE_MS = 60_000;
 const BEFORE_SEND_TIMEOUT_MS = 5000;
 
 /** For builds that run plug-ins. */

@@ -6,6 +6,7 @@ import type { Draft } from "../../../common/records/drafts";
 import { ToolbarButton } from "../../compose/toolbar/ToolbarButton";
 import { useT } from "../../i18n/useT";
 import { IconButton } from "../../ui/IconButton";
+import { isEnter } from "../../ui/isEnter";
 import { MenuHeading } from "../../ui/Menu";
 import { MENU_ROW_CLASSES } from "../../ui/menuRowClasses";
 import { Popover } from "../../ui/Popover";
@@ -124,7 +125,7 @@ function Write({ prompt, onPrompt, onWrite, job }: WriteProps) {
           aria-label={t("ai.write")}
           onChange={(event) => onPrompt(event.target.value)}
           onKeyDown={(event) => {
-            if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+            if (!isEnter(event)) return;
             event.preventDefault();
             onWrite();
           }}

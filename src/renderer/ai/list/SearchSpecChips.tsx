@@ -6,6 +6,7 @@ import { useStore } from "../../store/store";
 import { Button } from "../../ui/Button";
 import { focusMessageList } from "../../ui/focusMessageList";
 import { IconButton } from "../../ui/IconButton";
+import { isEnter } from "../../ui/isEnter";
 import { restoreLostFocus } from "../../ui/restoreLostFocus";
 import { Spinner } from "../../ui/Spinner";
 import { TextField } from "../../ui/TextField";
@@ -53,7 +54,7 @@ export function SearchSpecChips() {
               onChange={({ target: { value } }) =>
                 setAiSearch(value ? { ...spec, terms: value } : withoutCondition(spec, "terms"))
               }
-              onKeyDown={(event) => event.key === "Enter" && !event.nativeEvent.isComposing && run()}
+              onKeyDown={(event) => isEnter(event) && run()}
             />
           </div>
           <Button variant="primary" icon={Search} disabled={isLoading} onClick={run}>

@@ -6,6 +6,7 @@ import { SettingRow } from "../../settings/SettingRow";
 import { useStore } from "../../store/store";
 import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
+import { isEnter } from "../../ui/isEnter";
 import { TextField } from "../../ui/TextField";
 
 const KEY_MASK = "•".repeat(12);
@@ -58,7 +59,7 @@ export function KeyRow({ info, isStored, onChanged }: KeyRowProps) {
               value={typedKey}
               placeholder={isStored ? KEY_MASK : info.keyHint || t("ai.apiKeyAny")}
               onChange={(event) => setTypedKey(event.target.value)}
-              onKeyDown={(event) => event.key === "Enter" && void save()}
+              onKeyDown={(event) => isEnter(event) && void save()}
             />
           </div>
           <Button icon={KeyRound} disabled={!typedKey.trim()} onClick={() => void save()}>

@@ -10,6 +10,7 @@ import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { ConfirmDialog } from "../../ui/ConfirmDialog";
 import { IconButton } from "../../ui/IconButton";
+import { isEnter } from "../../ui/isEnter";
 import { PanelButton } from "../../ui/PanelButton";
 import { Popover } from "../../ui/Popover";
 import { TextField } from "../../ui/TextField";
@@ -93,9 +94,7 @@ function LabelRow({ label, onDelete }: { label: Label; onDelete: () => void }) {
         aria-label={t("inbox.labelName")}
         onChange={(event) => setName(event.target.value)}
         onBlur={() => name.trim() !== label.name && void rename()}
-        onKeyDown={(event) =>
-          event.key === "Enter" && !event.nativeEvent.isComposing && event.currentTarget.blur()
-        }
+        onKeyDown={(event) => isEnter(event) && event.currentTarget.blur()}
         className="h-8 min-w-0 flex-1 rounded-md bg-transparent px-2 text-sm hover:bg-hover focus:bg-hover"
       />
       <span className="text-xs text-muted tabular-nums">

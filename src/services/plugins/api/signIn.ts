@@ -1,11 +1,10 @@
 import { RPC_ERRORS } from "../../../common/plugins/messages";
 import type { PluginRecord } from "../../../common/records/plugins";
+import { MINUTE_MS } from "../../../common/time";
 import type { Desktop, SignInResult } from "../../../desktop/desktop";
 import { type Caller, type HostMethods, invalid, method, notAvailable, RpcFailure } from "./method";
 import { requireAllowedUrl } from "./networkAccess";
 import { clampedInteger, parameters, text } from "./parameters";
-
-const MINUTE = 60_000;
 
 /** Where the cookies of a plug-in's sign-in window are stored. */
 export const signInPartition = (pluginId: string): string => `persist:nuvelo-plugin-auth:${pluginId}`;
@@ -14,7 +13,7 @@ const signInParameters = (name: string) =>
   parameters(name, {
     url: text("url", 4096),
     redirectUri: text("redirectUri", 2048),
-    timeoutMs: clampedInteger(MINUTE / 2, 15 * MINUTE, 5 * MINUTE),
+    timeoutMs: clampedInteger(MINUTE_MS / 2, 15 * MINUTE_MS, 5 * MINUTE_MS),
   });
 
 /** The maker's identity service: its sign-in page, and the window that is already signed in there. */

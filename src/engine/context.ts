@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Emit } from "../bridge/contract";
 import { CodedError, Refusal } from "../common/codedError";
-import type { TextValues } from "../common/i18n/catalogue";
+import type { ValuesFor } from "../common/i18n/catalogue";
 import type { MessageKey } from "../common/i18n/english";
 import { translate } from "../common/i18n/translate";
 import type { Account } from "../common/records/accounts";
@@ -185,8 +185,8 @@ export class EngineContext {
   }
 
   /** A text in the user's language. */
-  translate(key: MessageKey, values?: TextValues): string {
-    return translate(this.store.getSettings().locale, key, values);
+  translate<Key extends MessageKey>(key: Key, ...values: ValuesFor<Key>): string {
+    return translate(this.store.getSettings().locale, key, ...values);
   }
 
   /** Asks where to save a file; null if the user cancels. */

@@ -21,7 +21,11 @@ test("a translation has the placeholders of its original", () => {
 test.each([
   ["a value of nought counts", translate("en", "tabs.unread", { n: 0 }), "0 unread"],
   ["a missing value leaves the placeholder", translate("en", "tabs.unread", { n: null }), "{n} unread"],
-  ["inserted text is not filled", translate("en", "block.done", { name: "{n}", n: 1 }), "Blocked {n}"],
+  [
+    "inserted text is not filled",
+    translate("en", "ai.footnote", { provider: "{model}", model: "M" }),
+    "Written by {model} · M",
+  ],
   ["Thai falls back to English", translate("th", "editor.size.px", { n: 14 }), "14 px"],
   ["an unknown key shows itself", translate("th", "no.such.key" as MessageKey), "no.such.key"],
 ])("%s", (_, text, expected) => expect(text).toBe(expected));

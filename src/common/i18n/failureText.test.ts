@@ -11,5 +11,5 @@ it.each([
   [new Error("SqliteError: database or disk is full"), "This computer's disk is full. Free some space."],
   [new Error("connect ECONNREFUSED 127.0.0.1:993"), null],
 ])("%s reads: %s", (failure, text) => {
-  expect(failureText((key, values) => translate("en", key, values), failure)).toBe(text);
+  expect(failureText((key, ...values) => translate("en", key, ...values), failure)).toBe(text);
 });

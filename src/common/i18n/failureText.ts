@@ -1,6 +1,6 @@
 import { codeAndDetailOf } from "../codedError";
 import { errorText } from "../errors";
-import type { TextValues } from "./catalogue";
+import type { Translate } from "./catalogue";
 import type { MessageKey } from "./english";
 
 /** The text for each error code. Those of mail servers and AI have tables of their own. */
@@ -62,10 +62,7 @@ const WORDS: [RegExp, code: string][] = [
 /**
  * Null for an error without a known code. A detail that the text has no placeholder for is added in brackets.
  */
-export function failureText(
-  textOf: (key: MessageKey, values?: TextValues) => string,
-  failure: unknown,
-): string | null {
+export function failureText(textOf: Translate, failure: unknown): string | null {
   const { code = "", detail } = codeAndDetailOf(failure) ?? {};
   const said = WORDS.find(([words]) => words.test(errorText(failure)))?.[1];
   const key = TEXTS[said ?? code];

@@ -36,7 +36,7 @@ export class SendOutcomes implements EngineService {
       error,
       ...codeAndDetailOf(failure),
     });
-    const reason = failureText((key, values) => this.context.translate(key, values), failure) ?? error;
+    const reason = failureText((key, ...values) => this.context.translate(key, ...values), failure) ?? error;
     const body = this.context.translate("send.failed", {
       subject: this.subjectOrPlaceholder(draft.subject),
       error: reason,
@@ -120,7 +120,6 @@ export class SendOutcomes implements EngineService {
     const body = this.context.translate("size.notifyBody", {
       provider: note.provider ?? this.context.translate("size.serverOfStart", { domain: note.domain ?? "" }),
       size: formatSize(note.sizeBytes),
-      limit: note.limitBytes === null ? "" : formatSize(note.limitBytes),
     });
     this.notify(this.context.translate("size.notifyTitle"), `${title} — ${body}`, target);
   }

@@ -1,4 +1,4 @@
-import type { Catalogue, Locale, TextValues } from "../../common/i18n/catalogue";
+import type { Catalogue, Locale, ValuesFor } from "../../common/i18n/catalogue";
 import { ENGLISH, type MessageKey } from "../../common/i18n/english";
 import { translator } from "../../common/i18n/translator";
 import { branded } from "./brand";
@@ -23,6 +23,6 @@ export function currentLocale(): Locale {
 }
 
 /** Translates into the current language, for code outside components. Components use `useT`. */
-export function t(key: MessageKey, values?: TextValues): string {
-  return translate(currentLocale(), key, values);
+export function t<Key extends MessageKey>(key: Key, ...values: ValuesFor<Key>): string {
+  return translate(currentLocale(), key, ...values);
 }

@@ -1,13 +1,12 @@
-import type { Locale, TextValues } from "../../common/i18n/catalogue";
-import type { MessageKey } from "../../common/i18n/english";
+import type { Locale, Translate } from "../../common/i18n/catalogue";
 import { useStore } from "../store/store";
 import { translate } from "./t";
 
-export type Translate = (key: MessageKey, values?: TextValues) => string;
+export type { Translate };
 
 const IN_LANGUAGE: Record<Locale, Translate> = {
-  en: (key, values) => translate("en", key, values),
-  th: (key, values) => translate("th", key, values),
+  en: (key, ...values) => translate("en", key, ...values),
+  th: (key, ...values) => translate("th", key, ...values),
 };
 
 export function useLocale(): Locale {

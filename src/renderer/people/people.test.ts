@@ -7,7 +7,7 @@ import type { Translate } from "../i18n/useT";
 import { accountLabels } from "./accountLabels";
 import { peopleText, receivedAt, rowPeople } from "./rowPeople";
 
-const t: Translate = (key, values) => translate("en", key, values);
+const t: Translate = (key, ...values) => translate("en", key, ...values);
 
 it("gives each account a label that no other has", () => {
   const labels = (...accounts: [email: string, displayName: string, shortName?: string][]) => [

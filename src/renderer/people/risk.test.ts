@@ -50,7 +50,7 @@ it("fetches pictures for trusted senders, but not for mail that spoofs their add
 
 it("names both sites of a deceptive link", () => {
   const text = (detail: string) =>
-    reasonText((key, values) => translate("en", key, values), {
+    reasonText((key, ...values) => translate("en", key, ...values), {
       code: "link-mismatch",
       level: "danger",
       detail,

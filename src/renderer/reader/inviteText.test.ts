@@ -4,7 +4,7 @@ import type { CalendarDate } from "../../common/records/calendar";
 import type { Translate } from "../i18n/useT";
 import { dataUrlToText, describeRRule, eventZoneText, formatWhen } from "./inviteText";
 
-const t: Translate = (key, values) => translate("en", key, values);
+const t: Translate = (key, ...values) => translate("en", key, ...values);
 beforeAll(() => void vi.stubEnv("TZ", "Asia/Bangkok"));
 afterAll(() => void vi.unstubAllEnvs());
 

@@ -18,5 +18,5 @@ export async function recoverFromCrash(get: GetStore): Promise<void> {
 
 function explain({ culprit }: PageRecoveryState): string {
   if (!culprit) return t("recovery.reloaded");
-  return t(`recovery.${culprit.kind}`, "name" in culprit ? { name: culprit.name } : {});
+  return t(`recovery.${culprit.kind}`, { name: "name" in culprit ? culprit.name : "" });
 }

@@ -1,4 +1,3 @@
-import type { MessageKey } from "../../common/i18n/english";
 import { listedTab } from "../../common/inboxTabs";
 import type { Folder } from "../../common/records/accounts";
 import {
@@ -91,7 +90,7 @@ export function rowTabTag(
   return tab === "primary" ? null : tab;
 }
 
-const english: Translate = (key: MessageKey, values) => inLanguage("en", key, values);
+const english: Translate = (key, ...values) => inLanguage("en", key, ...values);
 
 /** One sentence about a finished first sorting. */
 export function sortSummary(

@@ -6,7 +6,7 @@ import { placePanel } from "./placePanel";
 import { recipientWords, tickLabel, tickSummary, tickTooltip } from "./summaries";
 import { collapse, hiddenCount, messageTimeline, shortLink, visibleEntries } from "./timeline";
 
-const t: Translate = (key, values) => translate("en", key, values);
+const t: Translate = (key, ...values) => translate("en", key, ...values);
 const time = { short: (at: string) => at.slice(11, 16), relative: (at: string) => at.slice(11, 16) };
 
 const event = (id: string, at: string, part: Partial<TrackingEvent> = {}): TrackingEvent => ({

@@ -188,4 +188,4 @@ export const ai = {
   "ai.indexToggleByok": "Index my inbox with my AI provider",
   "ai.indexToggleHintByok":
     "Needed for Ask your inbox and for searching by meaning. The text of every email is sent to your own AI provider once, then only that of new mail. The provider may charge for it.",
-};
+} as const;

@@ -227,4 +227,4 @@ export const aiPage = {
   "aip.f.pluginTools": "AI for plugins",
   "aip.f.pluginToolsHint": "Plugins with the AI permission may ask for summaries and add AI tools.",
   "aip.models.timeLeft": "about {time} left",
-};
+} as const;

@@ -56,4 +56,4 @@ export const contacts = {
   "contacts.remove.confirmImported": "Remove all imported contacts from this PC?",
   "contacts.remove.confirmSynced": "Remove all synced contacts from this PC and stop syncing them?",
   "contacts.remove.done": "Removed {n} contacts.",
-};
+} as const;

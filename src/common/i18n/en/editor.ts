@@ -86,4 +86,4 @@ export const editor = {
   "editor.drop.inlineHint": "Other kinds of files are attached",
   "editor.spell.add": "Add to dictionary",
   "editor.spell.none": "No spelling suggestions",
-};
+} as const;

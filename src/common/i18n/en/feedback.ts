@@ -71,4 +71,4 @@ export const feedback = {
   "fr.publicNote":
     "Requests are public on the roadmap page. We may tidy up wording, merge duplicates or remove spam.",
   "fr.another": "Request another",
-};
+} as const;

@@ -112,4 +112,4 @@ export const inbox = {
   "rules.describe.moveTo": "move to {folder}",
   "rules.describe.label": "label {label}",
   "rules.describe.tab": "move to the {tab} tab",
-};
+} as const;

@@ -158,4 +158,4 @@ export const plugins = {
   "plugins.account.restoreNoPerms": "Needs no special access.",
   "plugins.account.restoredOne": "Plugin restored",
   "plugins.account.restoreChanged": "A plugin changed since you looked. Check it again before it's restored.",
-};
+} as const;

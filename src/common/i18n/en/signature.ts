@@ -96,4 +96,4 @@ export const signature = {
   "sigb.err.notImage": "That file is not an image. Use a PNG, JPG, GIF, WebP or SVG file.",
   "sigb.err.tooBig": "That image is over 15 MB. Please pick a smaller file.",
   "sigb.err.unreadable": "That image could not be read. Try saving it as PNG or JPG first.",
-};
+} as const;

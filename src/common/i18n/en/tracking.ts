@@ -60,4 +60,4 @@ export const tracking = {
   "device.webmail-proxy": "webmail proxy",
   "device.scanner": "scanner",
   "device.unknown": "unknown",
-};
+} as const;

@@ -84,4 +84,4 @@ export const whatsNew = {
   "updatePrompt.importantLabel": "Important",
   "updatePrompt.importantReady": "Important update ready",
   "updatePrompt.importantBody": "Nuvelo Mail {version} installs when you restart the app.",
-};
+} as const;

@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
 import { ENGLISH } from "../../../common/i18n/english";
+import { translate } from "../../../common/i18n/translate";
 import { aiErrorInfo } from "./failures";
 
-const say = (error: unknown) => aiErrorInfo(error, (key) => ENGLISH[key]);
+const say = (error: unknown) => aiErrorInfo(error, (key, ...values) => translate("en", key, ...values));
 const failed = (text: string, name = "AiError") =>
   new Error(`Error invoking remote method 'ai:draft': ${name}: ${text}`);
 

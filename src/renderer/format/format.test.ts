@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { isValidEmail, parseAddresses } from "./addresses";
-import { dayTime, listDate, relativeTime } from "./dates";
+import { dayTime, listDate, readInputValue, relativeTime, toInputValue } from "./dates";
 import { formatBytes } from "./numbers";
 
 const NOW = new Date(2026, 2, 12, 15, 7);
@@ -50,6 +50,14 @@ test("dates follow the page's language", () => {
   vi.stubGlobal("document", { documentElement: { lang: "th" } });
   expect(listDate(ago(24 * 60))).toBe("11 มี.ค.");
 });
+
+test.each([
+  ["2026-12-28T09:30", "2026-12-28T09:30"],
+  ["2569-12-28T09:30", "2026-12-28T09:30"],
+  ["2568-01-02T09:30", "2025-01-02T09:30"],
+])("a date field with %s means %s", (typed, meant) =>
+  expect(toInputValue(readInputValue(typed))).toBe(meant),
+);
 
 test.each([
   ['"Doe, Jane" <jane@example.com>', [{ name: "Doe, Jane", email: "jane@example.com" }]],

@@ -13,6 +13,7 @@ async function open(options?: PageOptions, width?: number, colorScheme?: "dark")
 const SNOOZED = 3;
 const rows = () => page.locator("[role=row]");
 const row = (subject: string) => page.locator("[role=row]", { hasText: subject }).first();
+const scroller = () => page.locator("[data-message-list]").locator("..");
 const folder = (name: string) => page.getByRole("button", { name, exact: true }).first().click();
 
 test("scrolling lists every message once, however few of them are drawn", async () => {
@@ -27,7 +28,7 @@ test("scrolling lists every message once, however few of them are drawn", async 
   };
   while (!(await end.isVisible())) {
     await look();
-    await page.locator("[data-message-list]").evaluate((list) => void (list.scrollTop += 1200));
+    await scroller().evaluate((element) => void (element.scrollTop += 1200));
     await page.waitForTimeout(20);
   }
   await look();
@@ -84,10 +85,9 @@ test("selecting a whole view uses its current contents, and marks every row", as
   await expect.poll(() => page.getByRole("grid").getAttribute("aria-rowcount")).toBe("100");
   await page.keyboard.press("Control+a");
   await offer.filter({ hasNotText: counted! }).click();
-  const list = page.locator("[data-message-list]");
-  await list.evaluate((element) => void (element.scrollTop = element.scrollHeight));
+  await scroller().evaluate((element) => void (element.scrollTop = element.scrollHeight));
   await expect.poll(() => page.getByRole("grid").getAttribute("aria-rowcount")).toBe("200");
-  await list.evaluate((element) => void (element.scrollTop = element.scrollHeight));
+  await scroller().evaluate((element) => void (element.scrollTop = element.scrollHeight));
   await rows().last().getByRole("checkbox", { checked: true }).waitFor();
 });
 
@@ -207,7 +207,7 @@ test("in a small window the keys lead back from a message to the list, never pas
 
 test("the list keeps its position on return from a message or from the settings", async () => {
   await openPage({ settings: { readingPane: "off" } }, { width: 920, height: 600 });
-  const list = page.locator("[data-message-list]");
+  const list = scroller();
   const scrollTo = (top: number) => list.evaluate((element, to) => void (element.scrollTop = to), top);
   const scrolled = () => list.evaluate((element) => element.scrollTop);
   await scrollTo(1600);
@@ -292,7 +292,7 @@ test("a tab with little mail asks the server once, and again on further scrollin
   await expect.poll(() => asked("messages:loadOlder")).toHaveLength(3);
   await page.waitForTimeout(500);
   expect(await asked("messages:loadOlder")).toHaveLength(3);
-  await page.locator("[data-message-list]").hover();
+  await scroller().hover();
   await page.mouse.wheel(0, 200);
   await expect.poll(() => asked("messages:loadOlder")).toHaveLength(6);
 });

@@ -8,6 +8,7 @@ import { useFetchPreviews } from "../store/useFetchPreviews";
 import { isDraftRow } from "../store/views";
 import { setVisibleRange } from "../store/visibleRows";
 import { ErrorBoundary } from "../ui/ErrorBoundary";
+import { focusMessageList } from "../ui/focusMessageList";
 import { EmptyList } from "./EmptyList";
 import { ListEnd, useIsFirstSync } from "./ListEnd";
 import { listTitle } from "./listTitle";
@@ -65,30 +66,32 @@ export function ListBody() {
   useEffect(() => setVisibleRange({ first, end }), [first, end]);
   usePaging(scroller);
   useScrollPosition(scroller, rowHeight);
+  useEffect(() => {
+    if (document.activeElement === document.body) focusMessageList();
+  }, []);
 
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a fieldset would be for a form
     <div
       ref={scroller}
-      // Gets the focus after a menu or dialog closes.
-      role="group"
-      aria-label={title}
-      data-message-list
+      // Otherwise the browser makes a scrolling element a tab stop.
       tabIndex={-1}
-      onKeyDown={onMenuKey}
       className="min-h-0 flex-1 overflow-y-auto overscroll-contain pb-2 focus-visible:outline-none [overflow-anchor:none]"
     >
+      {/* Has the focus whenever nothing else needs it: screen readers pass letter keys on only to a grid or the like. */}
+      {/* biome-ignore lint/a11y/useSemanticElements: a table can't lay out rows like these */}
+      <div
+        data-message-list
+        role="grid"
+        aria-rowcount={messages.length}
+        aria-label={title}
+        tabIndex={-1}
+        onKeyDown={onMenuKey}
+        style={{ height: messages.length * rowHeight, paddingTop: first * rowHeight }}
+        className="focus-visible:outline-none"
+      >
+        <Rows first={first} end={end} rowHeight={rowHeight} />
+      </div>
       {messages.length === 0 && !loading && !isFirstSync && <EmptyList />}
-      {messages.length > 0 && (
-        // biome-ignore lint/a11y/useSemanticElements: a table can't lay out rows like these
-        <div
-          role="grid"
-          aria-rowcount={messages.length}
-          style={{ height: messages.length * rowHeight, paddingTop: first * rowHeight }}
-        >
-          <Rows first={first} end={end} rowHeight={rowHeight} />
-        </div>
-      )}
       <ListEnd />
     </div>
   );

@@ -110,7 +110,13 @@ export function SecondLine({ message, active, tabTag, look }: MessageRowProps & 
       <span className="flex max-w-[55%] min-w-0 items-center gap-1.5 overflow-hidden">
         {tabTag && <Chip tip={t("tabs.filedIn", { tab: t(tabKey(tabTag)) })}>{t(tabKey(tabTag))}</Chip>}
         {trashOrSpam && <Chip tip={t("moved.inFolder", { folder: t(trashOrSpam) })}>{t(trashOrSpam)}</Chip>}
-        {message.hasAttachments && <Paperclip aria-hidden className="size-3.5 shrink-0 text-faint" />}
+        {message.hasAttachments && (
+          <Paperclip
+            role="img"
+            aria-label={t("rules.field.hasAttachment")}
+            className="size-3.5 shrink-0 text-faint"
+          />
+        )}
         {aiLabel && (
           <Chip tone={PRIORITY_TONE[aiLabel]} tip={t("ai.badgeTitle")}>
             {t(`ai.label.${aiLabel}`)}

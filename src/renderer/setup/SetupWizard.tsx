@@ -8,6 +8,7 @@ import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
 import { IconButton } from "../ui/IconButton";
 import { Modal, ModalTitle } from "../ui/Modal";
+import { useFocusListOnUnmount } from "../ui/useFocusListOnUnmount";
 import { AccountForm } from "./AccountForm";
 import { ProviderBadge } from "./ProviderBadge";
 import { presentationOf } from "./providerPresentation";
@@ -23,6 +24,7 @@ export function SetupWizard({ onClose }: { onClose: () => void }) {
   const firstRun = useStore((state) => state.accounts.length === 0);
   const { step, presetId } = form;
   useEffect(() => resetSetup, []);
+  useFocusListOnUnmount();
 
   const isWelcome = firstRun && step !== "done";
   const provider = presentationOf(presetId);

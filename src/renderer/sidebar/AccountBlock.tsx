@@ -45,6 +45,7 @@ export function AccountBlock({
         <span className="min-w-0 flex-1 truncate">{name}</span>
         <SyncMark status={status} error={error} />
       </button>
+      <AnnounceSyncFailure status={status} error={error} />
       {open && (
         <>
           {(error || !hasFolders) && (
@@ -82,6 +83,17 @@ export function AccountBlock({
 function accountErrorText(status: SyncStatus | undefined, t: Translate): string | null {
   if (status?.code === "auth") return t("sidebar.signInRefused");
   return status?.code ? explainServerError(status.error, status.code) : (status?.error ?? null);
+}
+
+/** Keeps the error while the next sync runs, so that screen readers don't announce the same one every minute. */
+function AnnounceSyncFailure({ status, error }: { status: SyncStatus | undefined; error: string | null }) {
+  const [announced, setAnnounced] = useState(error);
+  if (!status?.syncing && announced !== error) setAnnounced(error);
+  return (
+    <p aria-live="polite" className="sr-only">
+      {announced}
+    </p>
+  );
 }
 
 function SyncMark({ status, error }: { status: SyncStatus | undefined; error: string | null }) {

@@ -1,4 +1,5 @@
 import type { ReportContext } from "../../common/records/reports";
+import { t } from "../i18n/t";
 import { explainError, isLockedError } from "./explainError";
 import type { NoticeAction, UndoNotice } from "./state";
 import type { GetStore, SetStore } from "./store";
@@ -57,11 +58,13 @@ export function noticeActions(set: SetStore, get: GetStore): NoticeActions {
     },
 
     async undoLast() {
-      const { undo } = get();
+      const { undo, toast } = get();
       if (!undo) return;
       set({ undo: null });
       try {
         await undo.onUndo();
+        // Screen readers announce this notice, but not the mail that is back in the list.
+        if (get().toast === toast) get().showToast(t("undo.done"));
       } catch (error) {
         get().showFailure(error);
       }

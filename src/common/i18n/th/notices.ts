@@ -3,6 +3,7 @@ import type { notices as english } from "../en/notices";
 
 export const notices: TextsOf<typeof english> = {
   "undo.undo": "เลิกทำ",
+  "undo.done": "เลิกทำแล้ว",
   "undo.seconds": "({n} วิ)",
   "undo.archive": "เก็บถาวรแล้ว",
   "undo.trash": "ลบแล้ว",

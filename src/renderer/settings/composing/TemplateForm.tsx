@@ -2,7 +2,7 @@ import type { Template } from "../../../common/records/templates";
 import { useT } from "../../i18n/useT";
 import { Button } from "../../ui/Button";
 import { Checkbox } from "../../ui/Checkbox";
-import { onEscape } from "../../ui/onEscape";
+import { ignoreEscape } from "../../ui/onEscape";
 import { TextArea, TextField } from "../../ui/TextField";
 import { AccountSelect } from "../AccountSelect";
 
@@ -23,7 +23,7 @@ export function TemplateForm({ template, onChange, onSave, onCancel }: TemplateF
         onSave();
       }}
       // The form may hold a lot of typing, so only its own button discards it.
-      onKeyDown={onEscape()}
+      onKeyDown={ignoreEscape}
       className="flex flex-col gap-2.5 py-3.5"
     >
       <div className="flex items-center gap-2">

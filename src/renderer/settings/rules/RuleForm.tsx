@@ -1,7 +1,7 @@
 import type { Rule } from "../../../common/records/rules";
 import { useT } from "../../i18n/useT";
 import { Button } from "../../ui/Button";
-import { onEscape } from "../../ui/onEscape";
+import { ignoreEscape } from "../../ui/onEscape";
 import { Select } from "../../ui/Select";
 import { TextField } from "../../ui/TextField";
 import { AccountSelect } from "../AccountSelect";
@@ -25,7 +25,7 @@ export function RuleForm({ rule, onChange, onSave, onCancel }: RuleFormProps) {
         onSave();
       }}
       // The form may hold a lot of typing, so only its own button discards it.
-      onKeyDown={onEscape()}
+      onKeyDown={ignoreEscape}
       className="flex flex-col gap-2.5 py-3.5 text-sm"
     >
       <div className="flex items-center gap-2">

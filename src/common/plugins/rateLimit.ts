@@ -14,6 +14,12 @@ export class RateLimit {
     return isAllowed;
   }
 
+  /** How long until the plug-in may do it again. */
+  waitMs(pluginId: string, now = Date.now()): number {
+    const recent = (this.times.get(pluginId) ?? []).slice(-this.usesMax);
+    return recent.length < this.usesMax ? 0 : Math.max(0, recent[0]! + this.windowMs - now);
+  }
+
   /** Resets the plug-in's allowance. */
   reset(pluginId: string): void {
     this.times.delete(pluginId);

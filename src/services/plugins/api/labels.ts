@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { Folder } from "../../../common/records/accounts";
 import type { MessageSummary } from "../../../common/records/messages";
 import type { MailDb } from "../../../core/mailDb";
 import { idsOf } from "../../../engine/mail/affectedMail";
@@ -17,10 +18,22 @@ export function labelsMethods(
   store: MailDb,
   { messages }: Pick<PluginDependencies, "messages">,
 ): HostMethods {
+  const isDrafts = (folder: Folder | null) => folder?.role === "drafts";
+  /** A letter is not mail to sort: a scheduled one that is moved would never be sent. */
+  const isLetter = ({ flags, folderId }: MessageSummary) =>
+    flags.draft || isDrafts(store.getFolder(folderId));
+
   function requireMessages(ids: readonly string[]): MessageSummary[] {
     const found = store.getMessages(ids);
     if (found.length === 0) throw invalid("no such messages");
-    return found;
+    const mail = found.filter((message) => !isLetter(message));
+    if (mail.length === 0) throw invalid("drafts and letters to be sent can't be changed");
+    return mail;
+  }
+
+  async function moveToFolder(ids: string[], folder: Folder): Promise<void> {
+    if (isDrafts(folder)) throw invalid("mail can't be moved to Drafts");
+    await messages.move(ids, folder.id);
   }
 
   async function moveByRole(found: readonly MessageSummary[], role: string): Promise<void> {
@@ -63,7 +76,7 @@ export function labelsMethods(
         if (found.some(({ accountId }) => accountId !== folder.accountId)) {
           throw invalid("messages and folder belong to different accounts");
         }
-        await messages.move(idsOf(found), folder.id);
+        await moveToFolder(idsOf(found), folder);
       },
     ),
 
@@ -78,7 +91,7 @@ export function labelsMethods(
             .listFolders(accountId)
             .find(({ name, path }) => [name, path].some((given) => given.toLowerCase() === wanted));
           if (!folder) throw notAvailable(`folder "${label}" does not exist in that account`);
-          await messages.move([id], folder.id);
+          await moveToFolder([id], folder);
         }
       },
     ),

@@ -8,22 +8,22 @@ const CONFUSABLE = new Map(
     b: "вβ",
     c: "сç",
     d: "ԁ",
-    e: "еёεéèêë",
+    e: "еёεéèêëҽᴇ",
     g: "ɡ",
     h: "нһ",
     i: "іїιíìîïı",
     j: "ј",
     k: "кκ",
-    l: "ӏł",
+    l: "ӏłʟǀ|",
     m: "м",
-    n: "ηñ",
-    o: "оοóòôöõ",
+    n: "ηñոռɴ",
+    o: "оοóòôöõօᴏ๐",
     p: "рρ",
     q: "ԛ",
     s: "ѕ",
     t: "тτ",
-    u: "υúùûü",
-    v: "ν",
+    u: "υúùûüսᴜʋ",
+    v: "νѵᴠ",
     w: "ԝω",
     x: "хχ",
     y: "у",
@@ -40,15 +40,16 @@ export function toUnicodeHost(host: string): string {
   return host.toLowerCase().split(".").map(decode).join(".");
 }
 
-/** Two hosts with the same skeleton read alike. */
-export const skeleton = memo((host) =>
-  Array.from(toUnicodeHost(host), (char) => CONFUSABLE.get(char) ?? char)
+/** Replaces each lower-case letter or digit with the Latin letter that it looks like; "i" counts as "l". */
+export const readAsLatin = (text: string): string =>
+  Array.from(text, (char) => CONFUSABLE.get(char) ?? char)
     .join("")
     .replaceAll("0", "o")
-    .replace(/[1i]/g, "l")
-    .replaceAll("rn", "m")
-    .replaceAll("vv", "w")
-    .replaceAll("cl", "d"),
+    .replace(/[1i]/g, "l");
+
+/** Two hosts with the same skeleton read alike. */
+export const skeleton = memo((host) =>
+  readAsLatin(toUnicodeHost(host)).replaceAll("rn", "m").replaceAll("vv", "w").replaceAll("cl", "d"),
 );
 
 export function hasNonAscii(host: string): boolean {

@@ -1,8 +1,10 @@
 import { z } from "zod";
+import { BRAND } from "../../../common/brand";
 import { PLUGIN_PERMISSIONS } from "../../../common/plugins/permissions";
 import { SEMVER } from "../../../common/plugins/versions";
 import { PLUGIN_CATEGORIES, type PluginManifest } from "../../../common/records/plugins";
 import { manifestConflicts } from "./manifestConflicts";
+import { posesAsProgram } from "./programName";
 
 export const MANIFEST_FILE = "plugin.json";
 
@@ -23,6 +25,9 @@ const LEGACY_PERMISSIONS = new Map([["account.zm47", "account.kestro"]]);
 const MANIFEST_MAX = 64 * 1024;
 
 const text = (longest: number) => z.string().min(1).max(longest);
+/** For texts that the window shows on their own, or in front of what the plug-in says. */
+const ownName = (longest: number) =>
+  text(longest).refine((name) => !posesAsProgram(name), `must not be taken for ${BRAND}'s own name`);
 /** Its length is limited because it names a folder. */
 const version = z.string().max(128).regex(SEMVER, "must be a semver version like 1.2.3");
 const shortId = text(64).regex(SHORT_ID, "letters, digits, . _ : - only");
@@ -36,10 +41,10 @@ const fileEndingIn = (extension: string) =>
 const page = fileEndingIn(".html");
 const picture = relativeFile.regex(/\.(?:png|jpe?g|webp)$/i, "must be a .png, .jpg or .webp image");
 
-const button = z.object({ title: text(60), command: text(64), icon: relativeFile.optional() });
+const button = z.object({ title: ownName(60), command: text(64), icon: relativeFile.optional() });
 
 const extensionPoints = z.strictObject({
-  sidebar: z.object({ entry: page, title: text(60) }).optional(),
+  sidebar: z.object({ entry: page, title: ownName(60) }).optional(),
   composeToolbar: z.array(button).max(5).optional(),
   messageToolbar: z.array(button).max(2).optional(),
   messageActions: z
@@ -73,9 +78,9 @@ const manifestSchema = z.strictObject({
     .min(3)
     .max(128)
     .regex(PLUGIN_ID, "must be a lowercase reverse-DNS id like com.example.notes"),
-  name: text(60),
+  name: ownName(60),
   version,
-  publisher: z.object({ name: text(80), url: z.url().optional(), email: z.email().optional() }),
+  publisher: z.object({ name: ownName(80), url: z.url().optional(), email: z.email().optional() }),
   description: text(400),
   apiVersion: version,
   permissions: z.preprocess(
@@ -97,7 +102,7 @@ const manifestSchema = z.strictObject({
   releaseNotes: z.string().max(2000).optional(),
   localized: z
     .strictObject({
-      th: z.strictObject({ name: text(60).optional(), description: text(400).optional() }).optional(),
+      th: z.strictObject({ name: ownName(60).optional(), description: text(400).optional() }).optional(),
     })
     .optional(),
   // Another way to write `extensionPoints.settingsPage.entry`.

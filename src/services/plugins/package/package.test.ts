@@ -83,6 +83,35 @@ describe("a manifest", () => {
     expect(parseManifest(JSON.stringify({ ...aManifest(), ...changes })).ok).toBe(false);
   });
 
+  it.each([
+    "Nuvelo Mail",
+    "nuvelo-mail!",
+    "N u v e l o",
+    "ＮＵＶＥＬＯ Mail",
+    "Nuvelо Mаil",
+    "Nuve|o Mail",
+    "Nuve\u200blo\u3164 Mail",
+    "Νυvеӏ๐ Security",
+    "Your Nuvelo Mail",
+    "Nuvélo อีเมล",
+    "นูเวโล เมล",
+    "\u202eliaM olevuN",
+    "for Nuvelo Mail",
+  ])("can't pose as the program: %s", (name) => {
+    const message = "must not be taken for Nuvelo Mail's own name";
+    const changes = { name, publisher: { name }, localized: { th: { name } } };
+    expect(issuesOf(changes)).toEqual([
+      `name: ${message}`,
+      `publisher.name: ${message}`,
+      `localized.th.name: ${message}`,
+    ]);
+  });
+
+  it.each(["Notes for Nuvelo Mail", "บันทึกสำหรับ Nuvelo Mail", "Novel Mail", "Mail Merge", "הערות"])(
+    "may have a name of its own: %s",
+    (name) => expect(issuesOf({ name })).toEqual([]),
+  );
+
   it("tells unknown members from harmless ones", () => {
     expect(issuesOf({ surprise: 1 })).toHaveLength(1);
     expect(issuesOf({ extensionPoints: { surprise: 1 } })).toHaveLength(1);

@@ -53,7 +53,7 @@ function matchesOf(store: MailStore, query: string, options: SearchOptions): num
 }
 
 /** SQL condition. The mail of an account that is being removed is deleted in steps, and isn't found meanwhile. */
-function findableCondition(store: MailStore): string {
+export function findableCondition(store: MailStore): string {
   if (listRemovedAccounts(store).length === 0) return "m.deleted = 0";
   return `m.deleted = 0 AND m.account_id NOT IN (SELECT id FROM accounts WHERE NOT ${NOT_REMOVED})`;
 }
@@ -169,7 +169,7 @@ export function searchStructured(store: MailStore, query: StructuredQuery): Mess
  * A word without any letter or digit matches nothing in the index, so it would empty a search for all words.
  * The index treats brackets and quotes as spaces.
  */
-const cleanWords = (words: string[]): string[] =>
+export const cleanWords = (words: string[]): string[] =>
   words
     .map((word) =>
       word

@@ -1,21 +1,31 @@
 import { z } from "zod";
-import type { PluginMessage, PluginMessageMeta } from "../../../common/plugins/messages";
-import { expandGrants } from "../../../common/plugins/permissions";
+import type { PluginMessage } from "../../../common/plugins/messages";
 import type { MessageSummary } from "../../../common/records/messages";
+import { SerialQueue } from "../../../common/serialQueue";
 import type { MailDb } from "../../../core/mailDb";
 import type { EngineContext } from "../../../engine/context";
 import { loadMessageContent, ReceivedFiles } from "../../../engine/mail/content";
 import { toBase64 } from "../base64";
-import { pluginMessage, pluginMessageMeta } from "../mailView";
+import { canReadAllText, pluginMessage, pluginMessageMeta } from "../mailView";
 import type { DesktopActions } from "./desktopActions";
 import { denied, type HostMethods, invalid, method, noContext, notAvailable, runInWindow } from "./method";
-import { anything, clampedInteger, lenientParameters, noParameters, parameters, text } from "./parameters";
+import {
+  anything,
+  clampedInteger,
+  lenientParameters,
+  noParameters,
+  parameters,
+  text,
+  truncatedText,
+} from "./parameters";
 import { parseListUnsubscribe, unsubscribeByPost } from "./unsubscribe";
 
 const READ_ATTACHMENT_MAX = 25 * 1024 * 1024;
 const THREAD_MAX = 100;
 /** When we filter the rows ourselves, we must read more than we return. */
-const SEARCHED_ROWS_MAX = 500;
+const FILTERED_ROWS_MAX = 500;
+/** Longer texts could take so long to search for that the window would have to wait. */
+const QUERY_MAX = 500;
 
 const optionalText = z.string().optional().catch(undefined);
 const messageQuery = lenientParameters({
@@ -24,7 +34,7 @@ const messageQuery = lenientParameters({
   from: optionalText,
   since: optionalText,
   threadId: optionalText,
-  query: optionalText,
+  query: truncatedText(QUERY_MAX),
 });
 type MessageListQuery = z.output<typeof messageQuery>;
 
@@ -36,10 +46,27 @@ export function mailMethods(
 ): HostMethods {
   const { store } = context;
   const files = new ReceivedFiles(context);
+  /** A search of all headers takes a while, so plug-ins wait for each other's. */
+  const headerSearches = new SerialQueue();
 
   async function readMessage(id: string | null): Promise<PluginMessage | null> {
     const message = id ? store.getMessage(id) : null;
     return message && pluginMessage(store, message, await loadMessageContent(context, message.id));
+  }
+
+  async function listMessages(query: MessageListQuery, canReadText: boolean): Promise<MessageSummary[]> {
+    const { accountId, threadId, from, since } = query;
+    if (threadId) return conversation(store, threadId, accountId).slice(-Math.min(query.limit, THREAD_MAX));
+    const options = { accountId, limit: from || since ? FILTERED_ROWS_MAX : query.limit };
+    const words = query.query?.trim();
+    const found = words ? await search(words, options, canReadText) : store.listMessages(options);
+    return found.filter((message) => passesFilter(message, query)).slice(0, query.limit);
+  }
+
+  /** A search must find nothing by a text that the plug-in may not read: it could guess it word by word. */
+  async function search(words: string, options: { accountId?: string; limit: number }, canReadText: boolean) {
+    if (canReadText) return store.search(words, options);
+    return store.getMessages(await headerSearches.run(() => store.searchHeaders(words, options)));
   }
 
   return {
@@ -51,9 +78,11 @@ export function mailMethods(
       parameters("mail.getMessage", { id: text("id", 128) }),
       ({ id }) => readMessage(id),
     ),
-    "mail.listMessages": method("mail.metadata", messageQuery, (query, { plugin }) =>
-      listMessages(store, query, expandGrants(plugin.granted).includes("mail.content")),
-    ),
+    "mail.listMessages": method("mail.metadata", messageQuery, async (query, { plugin }) => {
+      const withPreview = canReadAllText(plugin);
+      const found = await listMessages(query, withPreview);
+      return found.map((message) => pluginMessageMeta(store, message, { withPreview }));
+    }),
 
     "mail.getAttachment": method(
       "message.current",
@@ -61,7 +90,7 @@ export function mailMethods(
       async ({ attachmentId, messageId }, { plugin, currentMessageId }) => {
         const wanted = messageId || currentMessageId;
         if (!wanted) throw noContext("No message is open");
-        if (wanted !== currentMessageId && !expandGrants(plugin.granted).includes("mail.content")) {
+        if (wanted !== currentMessageId && !canReadAllText(plugin)) {
           throw denied('Reading attachments of other messages needs the "mail.content" permission');
         }
         const attachment = store.getAttachment(attachmentId);
@@ -109,17 +138,6 @@ export function mailMethods(
   };
 }
 
-function listMessages(store: MailDb, query: MessageListQuery, canReadContent: boolean): PluginMessageMeta[] {
-  const { limit, accountId, threadId } = query;
-  // Without permission to read content, a search hit would reveal that the decrypted text contains the word.
-  const mayFind = ({ id }: MessageSummary) =>
-    canReadContent || !query.query?.trim() || !store.hasArrivedEncrypted(id);
-  const rows = threadId
-    ? conversation(store, threadId, accountId).slice(-Math.min(limit, THREAD_MAX))
-    : findMatching(store, query).filter(mayFind).slice(0, limit);
-  return rows.map((message) => pluginMessageMeta(store, message));
-}
-
 /** Oldest first. */
 function conversation(store: MailDb, threadId: string, accountId?: string): MessageSummary[] {
   const ids = store.getThread(threadId.slice(0, 128))?.messageIds ?? [];
@@ -128,16 +146,10 @@ function conversation(store: MailDb, threadId: string, accountId?: string): Mess
     .filter((message) => accountId === undefined || message.accountId === accountId);
 }
 
-/** Newest first. */
-function findMatching(store: MailDb, { limit, accountId, from = "", since = "", query }: MessageListQuery) {
-  const rows = query?.trim()
-    ? store.search(query, { accountId, limit: SEARCHED_ROWS_MAX })
-    : store.listMessages({ accountId, limit: from || since ? SEARCHED_ROWS_MAX : limit });
-  const sender = from.toLowerCase();
-  return rows.filter(
-    (message) =>
-      message.date >= since &&
-      (!sender ||
-        (message.from && `${message.from.name} ${message.from.email}`.toLowerCase().includes(sender))),
+function passesFilter({ from, date }: MessageSummary, query: MessageListQuery): boolean {
+  const sender = query.from?.toLowerCase();
+  return (
+    date >= (query.since ?? "") &&
+    (!sender || (from !== null && `${from.name} ${from.email}`.toLowerCase().includes(sender)))
   );
 }

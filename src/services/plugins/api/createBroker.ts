@@ -52,8 +52,7 @@ export function createBroker(
   return new Broker(
     hostMethods({
       info: (plugin) => installed.hostInfo(plugin),
-      // Silent: the user is only told if the plug-in gets switched off.
-      reportError: (pluginId, text) => failures.record(pluginId, text, "error", true),
+      reportError: (...report) => failures.pageFailed(...report),
       testServers: testServers ? parseTestServers(testServers) : null,
     }),
     storageMethods(store, onValueChanged),

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { type HostInfo, RPC_ERRORS } from "../../../common/plugins/messages";
+import { type HostInfo, type PluginSurface, RPC_ERRORS } from "../../../common/plugins/messages";
 import { RateLimit } from "../../../common/plugins/rateLimit";
 import type { PluginRecord } from "../../../common/records/plugins";
 import { ResponseTooLarge, readText } from "../../../core/readResponse";
@@ -23,7 +23,7 @@ const METHODS = ["GET", "POST", "PUT", "PATCH", "DELETE", "HEAD"];
 
 interface HostServices {
   info(plugin: PluginRecord): HostInfo;
-  reportError(pluginId: string, message: string): void;
+  reportError(pluginId: string, surface: PluginSurface, message: string, place?: string): void;
   /** Maps hosts to test servers; null outside tests. */
   testServers: Record<string, string> | null;
 }
@@ -58,9 +58,9 @@ export function hostMethods({ info, reportError, testServers }: HostServices): H
 
     "host.reportError": method(
       null,
-      lenientParameters({ message: truncatedText(2000) }),
-      ({ message = "unknown error" }, { plugin, surface }) => {
-        if (reports.tryUse(plugin.id)) reportError(plugin.id, `${surface}: ${redactError(message)}`);
+      lenientParameters({ message: truncatedText(2000), place: truncatedText(300) }),
+      ({ message = "unknown error", place }, { plugin, surface }) => {
+        if (reports.tryUse(plugin.id)) reportError(plugin.id, surface, redactError(message), place);
       },
     ),
   };

@@ -1,6 +1,12 @@
 import type { Emit } from "../../../bridge/contract";
-import { type FrameOffence, RPC_ERRORS, type RpcError } from "../../../common/plugins/messages";
+import {
+  type FrameOffence,
+  type PluginSurface,
+  RPC_ERRORS,
+  type RpcError,
+} from "../../../common/plugins/messages";
 import type { PluginRecord } from "../../../common/records/plugins";
+import { type FailureFacts, traceOf } from "../registry/failureTrace";
 import type { PluginTelemetry } from "../registry/telemetry";
 import { canReceiveEvent, type InstalledPlugins } from "./installed";
 
@@ -32,19 +38,33 @@ export class PluginFailures {
   ) {}
 
   /** Records that a hook returned an error. A plug-in that isn't running or has no handler has done nothing wrong. */
-  hookFailed(pluginId: string, label: string, { code, message }: RpcError): void {
+  hookFailed(pluginId: string, hook: string, { code, message, data }: RpcError, command = ""): void {
     if (code === RPC_ERRORS.NOT_AVAILABLE) return;
-    this.record(pluginId, `${label}: ${message}`, code === RPC_ERRORS.TIMEOUT ? "timeout" : "error");
+    const label = command ? `${hook} ${command}` : hook;
+    const { place } = (data ?? {}) as { place?: unknown };
+    const kind = code === RPC_ERRORS.TIMEOUT ? "timeout" : "error";
+    this.record(pluginId, `${label}: ${message}`, { origin: hook, code, place }, kind);
   }
 
-  /** With `isSilent`, the user is only told if the plug-in gets switched off. */
-  record(pluginId: string, text: string, kind: FailureKind = "error", isSilent = false): void {
+  /** One of the plug-in's pages reported an error. The user is only told if the plug-in gets switched off. */
+  pageFailed(pluginId: string, surface: PluginSurface, text: string, place?: string): void {
+    this.record(pluginId, `${surface}: ${text}`, { origin: surface, place }, "error", true);
+  }
+
+  private record(
+    pluginId: string,
+    text: string,
+    facts: FailureFacts,
+    kind: FailureKind,
+    isSilent = false,
+  ): void {
     const plugin = this.installed.get(pluginId);
     if (!plugin) return;
-    this.telemetry.record(plugin, kind, text);
+    const trace = traceOf(plugin, facts);
+    this.telemetry.record(plugin, kind, trace);
     this.installed.setLastError(pluginId, text.slice(0, TEXT_MAX));
     const reason = this.addStrike(pluginId, kind);
-    if (reason && plugin.enabled && !protectsOutgoingMail(plugin)) this.turnOff(plugin, `${reason}: ${text}`);
+    if (reason && plugin.enabled && !protectsOutgoingMail(plugin)) this.turnOff(plugin, `${reason} ${trace}`);
     else if (!isSilent) {
       this.emit("plugins:notice", { pluginId, kind: "error", text: `${plugin.manifest.name}: ${text}` });
     }
@@ -64,10 +84,10 @@ export class PluginFailures {
   /** Switches the plug-in off. One that protects letters stays on, but its requests are refused until a restart. */
   stopAfterPageHang(plugin: PluginRecord): void {
     const text = "made the window stop responding";
-    this.telemetry.record(plugin, "error", text);
+    this.telemetry.record(plugin, "error", "hang");
     this.installed.setLastError(plugin.id, text);
     if (protectsOutgoingMail(plugin)) this.suspended.add(plugin.id);
-    else if (plugin.enabled) this.turnOff(plugin, `hang: ${text}`);
+    else if (plugin.enabled) this.turnOff(plugin, "hang");
   }
 
   isSuspended(pluginId: string): boolean {
@@ -82,9 +102,9 @@ export class PluginFailures {
   private recordOffence(pluginId: string, offence: FrameOffence, text: string): void {
     const plugin = this.installed.get(pluginId);
     if (!plugin) return;
-    this.telemetry.record(plugin, "error", text);
+    this.telemetry.record(plugin, "error", offence);
     this.installed.setLastError(pluginId, text);
-    if (plugin.enabled && !protectsOutgoingMail(plugin)) this.turnOff(plugin, `${offence}: ${text}`);
+    if (plugin.enabled && !protectsOutgoingMail(plugin)) this.turnOff(plugin, offence);
   }
 
   private turnOff(plugin: PluginRecord, why: string): void {

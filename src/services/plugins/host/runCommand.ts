@@ -31,6 +31,6 @@ export async function runCommand(
   if (!error) return;
   if (error.code === RPC_ERRORS.NOT_AVAILABLE) throw new Refusal("plugin-not-running");
   // A plug-in that fails too often is switched off.
-  failures.hookFailed(pluginId, `command ${command}`, error);
+  failures.hookFailed(pluginId, "command", error, command);
   throw new Refusal("plugin-error", error.message);
 }

@@ -55,7 +55,7 @@ export class Schedules {
         RUN_TIMEOUT_MS,
       );
       if (error === LOCKED_ERROR) this.store.setKv(key, lastRunAt);
-      else if (error) this.failures.hookFailed(pluginId, `schedule ${scheduleId}`, error);
+      else if (error) this.failures.hookFailed(pluginId, "schedule", error, scheduleId);
       return !error;
     } finally {
       this.running.delete(key);

@@ -1,5 +1,4 @@
 import { z } from "zod";
-import { redactError } from "../redactError";
 
 const BATCH_EVENTS = 200;
 const EVENTS_MAX = 500;
@@ -19,7 +18,6 @@ const kinds = [
   "killed",
 ] as const;
 export type PluginStatsKind = (typeof kinds)[number];
-const KINDS_WITH_MESSAGE: readonly string[] = ["error", "timeout", "autodisable"];
 
 const storedEvent = z.object({
   id: z.string(),
@@ -46,9 +44,9 @@ export class PluginStatsQueue {
     return this.events.size;
   }
 
-  add(plugin: { id: string; version: string }, kind: PluginStatsKind, message = ""): void {
-    const shown = KINDS_WITH_MESSAGE.includes(kind) && message ? { message: redactError(message) } : {};
-    this.merge({ id: plugin.id, version: plugin.version, kind, count: 1, ...shown });
+  /** `message` must not contain any text of the plug-in's own (see `failureTrace.ts`). */
+  add(plugin: { id: string; version: string }, kind: PluginStatsKind, message?: string): void {
+    this.merge({ id: plugin.id, version: plugin.version, kind, count: 1, ...(message && { message }) });
   }
 
   /** Removes and returns the oldest events. */
@@ -74,7 +72,11 @@ export class PluginStatsQueue {
     if (!Array.isArray(rows)) return;
     for (const row of rows) {
       const { success, data } = storedEvent.safeParse(row);
-      if (success) this.merge({ ...data, count: Math.max(1, data.count) });
+      if (!success) continue;
+      const { message, ...event } = data;
+      // Earlier versions stored the texts of errors, which always followed a colon.
+      const isText = message?.includes(": ");
+      this.merge({ ...event, count: Math.max(1, data.count), ...(!isText && message && { message }) });
     }
   }
 

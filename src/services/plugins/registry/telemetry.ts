@@ -14,8 +14,8 @@ interface StatisticsOptions {
 }
 
 /**
- * Reports to the registry how its plug-ins behave in use: counts and redacted error messages, nothing about the user
- * or computer.
+ * Reports to the registry how its plug-ins behave in use: counts, error codes and places in the plug-ins' files.
+ * Nothing about the user or computer, and no text of an error.
  */
 export class PluginTelemetry {
   private readonly queue = new PluginStatsQueue();

@@ -40,11 +40,14 @@ export class Registry extends WebService {
     files: Files = {},
   ): Promise<void> {
     const bytes = await signedPackage(withManifest(manifest, files));
-    const { id, name, version, permissions } = JSON.parse(withManifest(manifest)["plugin.json"] as string);
+    const { id, name, version, permissions, allowedDomains } = JSON.parse(
+      withManifest(manifest)["plugin.json"] as string,
+    );
     const download = `packages/${id}-${version}.nuveloplugin`;
     this.packages.set(`/${download}`, bytes);
     const at = this.entries.findIndex((entry) => (entry as { id: string }).id === id);
-    const entry = { id, name, version, permissions, download, sha256: sha256Hex(bytes), ...changes };
+    const terms = { permissions, allowedDomains };
+    const entry = { id, name, version, ...terms, download, sha256: sha256Hex(bytes), ...changes };
     this.entries.splice(at < 0 ? this.entries.length : at, 1, entry);
     this.publishCatalogue();
   }

@@ -110,6 +110,10 @@ export interface InstallPreview {
   previousVersion: string | null;
   /** The permissions that an update asks for beyond those already granted. */
   addedPermissions: PluginPermission[];
+  /** The hosts that an update may reach and the installed version may not. */
+  addedDomains: string[];
+  /** An installed plug-in with the same id from another source. It is removed with all its data. */
+  replaces: { name: string; publisher: string } | null;
   warnings: string[];
 }
 
@@ -192,11 +196,13 @@ export interface RestoreOffer {
   name: string;
   version: string;
   permissions: PluginPermission[];
+  /** The only hosts that it may reach. */
+  allowedDomains: string[];
   enabled: boolean;
 }
 
 /** The terms that the user agreed to, as the offer stated them. */
-export type RestoreConsent = Pick<RestoreOffer, "id" | "version" | "permissions">;
+export type RestoreConsent = Pick<RestoreOffer, "id" | "version" | "permissions" | "allowedDomains">;
 
 export interface PluginRestoreResult {
   restored: string[];

@@ -109,6 +109,10 @@ export class PluginStore {
     this.store.stmt("DELETE FROM plugin_storage WHERE plugin_id = ? AND key = ?").run(pluginId, key);
   }
 
+  deleteAllValues(pluginId: string): void {
+    this.store.stmt("DELETE FROM plugin_storage WHERE plugin_id = ?").run(pluginId);
+  }
+
   listValueKeys(pluginId: string): string[] {
     return this.store
       .stmt("SELECT key FROM plugin_storage WHERE plugin_id = ? ORDER BY key")

@@ -18,6 +18,12 @@ export function HighRiskChip() {
   return <Chip tone="bg-danger-soft text-danger">{t("plugins.highRisk")}</Chip>;
 }
 
+/** Marks what an update may do and the installed version may not. */
+export function NewChip() {
+  const t = useT();
+  return <Chip tone="bg-accent-soft text-accent">{t("plugins.new")}</Chip>;
+}
+
 interface PermissionListProps {
   permissions: readonly PluginPermission[];
   /** The permissions that an update adds. */
@@ -48,7 +54,7 @@ export function PermissionList({ permissions, added = [], withRisk }: Permission
             )}
             <span className="min-w-0 flex-1 text-pretty">{permissionText(t, permission)}</span>
             {isRisky && withRisk && <HighRiskChip />}
-            {added.includes(permission) && <Chip tone="bg-accent-soft text-accent">{t("plugins.new")}</Chip>}
+            {added.includes(permission) && <NewChip />}
           </li>
         );
       })}

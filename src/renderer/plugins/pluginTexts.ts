@@ -4,15 +4,13 @@ import { type PluginPermission, permissionLabel } from "../../common/plugins/per
 import type { LocalizedTexts } from "../../common/records/plugins";
 import type { Translate } from "../i18n/useT";
 
+export { nameOfPlugin } from "../../common/plugins/names";
+
 interface PluginTexts {
   name: string;
   description?: string;
   localized?: LocalizedTexts;
 }
-
-/** The name in the window's language, if the plug-in has a translation. */
-export const nameOfPlugin = ({ name, localized }: PluginTexts, locale: Locale): string =>
-  (locale === "th" && localized?.th?.name) || name;
 
 export const descriptionOfPlugin = ({ description, localized }: PluginTexts, locale: Locale): string =>
   (locale === "th" && localized?.th?.description) || description || "";

@@ -4,6 +4,7 @@ import { withoutTrailingSlashes } from "../../common/hosts";
 import { type BrokerResult, type FrameContext, RPC_ERRORS } from "../../common/plugins/messages";
 import type { MessageSummary } from "../../common/records/messages";
 import { isActivePlugin, type PluginRecord } from "../../common/records/plugins";
+import type { AppSettings } from "../../common/records/settings";
 import { MINUTE_MS } from "../../common/time";
 import type { PageRequest, PageResponse } from "../../desktop/desktop";
 import { type EngineContext, type EngineService, inBackground } from "../../engine/context";
@@ -128,6 +129,7 @@ export class PluginHost implements EngineService {
       appVersion,
       requireAccount: () => account.requireSignedIn(),
       developerMode: () => store.getSettings().plugins.developerMode === true,
+      deleteData: (plugin) => this.deleteData(plugin),
     });
     this.accountSync = new AccountSync(store, {
       account,
@@ -235,6 +237,11 @@ export class PluginHost implements EngineService {
     return messages;
   }
 
+  /** The names of the plug-ins depend on the language. */
+  onSettingsChanged(after: AppSettings, before: AppSettings): void {
+    if (after.locale !== before.locale) this.installed.announceChange();
+  }
+
   /** Letters that wait for a plug-in can go on when the program is unlocked. */
   onLockChanged(locked: boolean): void {
     if (locked) this.hooks.failPending();
@@ -294,13 +301,20 @@ export class PluginHost implements EngineService {
     const plugin = this.installed.get(id);
     if (!plugin) return;
     this.installed.remove(plugin);
-    this.schedules.deleteLastRuns(plugin);
-    this.context.secrets.delete(secretsRef(id));
     this.accountSync.recordRemoval(plugin);
-    await Promise.all([
-      this.files.removeUnusedVersions(id),
-      this.context.deps.desktop.clearPartition(signInPartition(id)),
-    ]);
+    await Promise.all([this.files.removeUnusedVersions(id), this.deleteData(plugin)]);
+  }
+
+  private async deleteData(plugin: PluginRecord): Promise<void> {
+    const { store, secrets, deps } = this.context;
+    try {
+      await deps.desktop.clearPartition(signInPartition(plugin.id));
+    } finally {
+      // Last, since a plug-in that still runs could store something meanwhile.
+      this.schedules.deleteLastRuns(plugin);
+      store.plugins.deleteAllValues(plugin.id);
+      secrets.delete(secretsRef(plugin.id));
+    }
   }
 
   private setEnabledByUser(id: string, enabled: boolean): PluginRecord | null {

@@ -40,6 +40,8 @@ interface InstallServices {
   /** Throws when the user must sign in first. */
   requireAccount(): void;
   developerMode(): boolean;
+  /** Deletes what the plug-in has stored, including its sign-ins. */
+  deleteData(plugin: PluginRecord): Promise<void>;
 }
 
 /**
@@ -118,9 +120,12 @@ export class PluginInstaller {
 
   private addPending(pkg: LoadedPackage, folder: string | null): InstallPreview {
     const { manifest, source, signedBy, warnings } = pkg;
-    const previous = this.services.installed.get(manifest.id);
+    const installed = this.services.installed.get(manifest.id);
     const token = randomBytes(8).toString("hex");
-    this.pending.set(token, { pkg, folder, isUpdate: previous !== null });
+    this.pending.set(token, { pkg, folder, isUpdate: installed !== null });
+    const isSame = installed !== null && hasSameSource(installed, pkg, folder);
+    const previous = isSame ? installed : null;
+    const replaced = isSame ? null : installed;
     return {
       token,
       manifest,
@@ -130,12 +135,16 @@ export class PluginInstaller {
       addedPermissions: previous
         ? manifest.permissions.filter((asked) => !previous.granted.includes(asked))
         : [],
+      addedDomains: previous
+        ? manifest.allowedDomains.filter((domain) => !previous.manifest.allowedDomains.includes(domain))
+        : [],
+      replaces: replaced && { name: replaced.manifest.name, publisher: replaced.manifest.publisher.name },
       warnings,
     };
   }
 
   private async installNow(token: string): Promise<PluginRecord> {
-    const { installed, files, killSwitch, requireAccount } = this.services;
+    const { installed, files, killSwitch, requireAccount, deleteData } = this.services;
     const pending = this.pending.get(token);
     this.pending.delete(token);
     if (!pending) throw new Refusal("install-expired");
@@ -144,6 +153,8 @@ export class PluginInstaller {
     const { manifest, source, signedBy } = pkg;
     const { id, version } = manifest;
     const path = folder ?? (await files.write(id, version, pkg.files));
+    const previous = installed.get(id);
+    if (previous && !hasSameSource(previous, pkg, folder)) await deleteData(previous);
     const now = nowIso();
     const plugin: PluginRecord = {
       id,
@@ -154,7 +165,7 @@ export class PluginInstaller {
       source,
       path,
       signedBy,
-      installedAt: installed.get(id)?.installedAt ?? now,
+      installedAt: previous?.installedAt ?? now,
       updatedAt: now,
       killedReason: killSwitch.getWithdrawalReason(manifest),
       lastError: null,
@@ -164,6 +175,15 @@ export class PluginInstaller {
     await files.removeUnusedVersions(id, path).catch((error) => console.error("[plugins]", error));
     return plugin;
   }
+}
+
+/**
+ * Whether a package comes from where the installed plug-in with its id came from. Anybody can write that id into a
+ * folder, so a plug-in from elsewhere must not get at the data and sign-ins of the installed one.
+ */
+function hasSameSource(installed: PluginRecord, pkg: LoadedPackage, folder: string | null): boolean {
+  if (installed.source !== pkg.source) return false;
+  return folder === null ? installed.signedBy === pkg.signedBy : installed.path === folder;
 }
 
 function invalidPackage({ error, issues = [] }: { error: string; issues?: ManifestIssue[] }): Refusal {

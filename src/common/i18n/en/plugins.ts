@@ -73,6 +73,8 @@ export const plugins = {
   "plugins.install.permsIntro": "This plugin asks for:",
   "plugins.install.addedIntro":
     "This update asks for new permissions (marked New). Please review them again.",
+  "plugins.install.replaces":
+    "“{name}” takes the place of “{replaced}” by {publisher}, which came from another source. The data and sign-ins of “{replaced}” will be deleted.",
   "plugins.install.noPerms": "No permissions requested.",
   "plugins.install.warnings": "Warnings",
   "plugins.install.confirm": "Install",

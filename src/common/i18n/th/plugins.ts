@@ -71,6 +71,8 @@ export const plugins: TextsOf<typeof english> = {
   "plugins.install.title": "ติดตั้งปลั๊กอิน",
   "plugins.install.permsIntro": "ปลั๊กอินนี้ขอสิทธิ์:",
   "plugins.install.addedIntro": "อัปเดตนี้ขอสิทธิ์เพิ่ม (ที่มีป้าย “ใหม่”) โปรดตรวจดูอีกครั้ง",
+  "plugins.install.replaces":
+    "“{name}” จะแทนที่ “{replaced}” โดย {publisher} ซึ่งมาจากแหล่งอื่น ข้อมูลและการเข้าสู่ระบบของ “{replaced}” จะถูกลบ",
   "plugins.install.noPerms": "ไม่ขอสิทธิ์ใด ๆ",
   "plugins.install.warnings": "คำเตือน",
   "plugins.install.confirm": "ติดตั้ง",

@@ -15,8 +15,9 @@ import { descriptionOfPlugin, nameOfPlugin } from "../pluginTexts";
 export function InstallDialog({ preview }: { preview: InstallPreview }) {
   const t = useT();
   const { installing, installError, confirmInstall, cancelInstall } = usePluginStore();
-  const { previousVersion, addedPermissions, manifest, warnings } = preview;
+  const { previousVersion, addedPermissions, addedDomains, manifest, warnings } = preview;
   const isUpdate = previousVersion !== null;
+  const asksForMore = addedPermissions.length + addedDomains.length > 0;
   return (
     <Modal className="animate-rise flex max-h-full w-full max-w-lg flex-col overflow-hidden rounded-xl border bg-raised shadow-float">
       <header className="flex items-center gap-3 px-5 pt-4 pb-2">
@@ -34,7 +35,7 @@ export function InstallDialog({ preview }: { preview: InstallPreview }) {
         <Identity preview={preview} />
         <section className="flex flex-col gap-2">
           <h3 className="font-medium text-pretty">
-            {t(addedPermissions.length > 0 ? "plugins.install.addedIntro" : "plugins.install.permsIntro")}
+            {t(asksForMore ? "plugins.install.addedIntro" : "plugins.install.permsIntro")}
           </h3>
           {manifest.permissions.length > 0 ? (
             <PermissionList permissions={manifest.permissions} added={addedPermissions} withRisk />
@@ -42,7 +43,7 @@ export function InstallDialog({ preview }: { preview: InstallPreview }) {
             <p className="text-muted">{t("plugins.install.noPerms")}</p>
           )}
         </section>
-        <NetworkAccess domains={manifest.allowedDomains} />
+        <NetworkAccess domains={manifest.allowedDomains} added={addedDomains} />
         {warnings.length > 0 && (
           <section>
             <h3 className="font-medium">{t("plugins.install.warnings")}</h3>
@@ -71,14 +72,15 @@ export function InstallDialog({ preview }: { preview: InstallPreview }) {
 }
 
 /** The plug-in's name, publisher and source. Kestro Vandu, the program's maker, signs the plug-ins in its store. */
-function Identity({ preview: { manifest, source, previousVersion } }: { preview: InstallPreview }) {
+function Identity({ preview: { manifest, source, previousVersion, replaces } }: { preview: InstallPreview }) {
   const t = useT();
   const locale = useLocale();
+  const name = nameOfPlugin(manifest, locale);
   return (
     <>
       <section>
         <p className="text-lg font-semibold break-words">
-          {nameOfPlugin(manifest, locale)}{" "}
+          {name}{" "}
           <span className="text-sm font-normal text-muted">
             {t("plugins.version", { version: manifest.version })}
             {previousVersion !== null && ` ← ${previousVersion}`}
@@ -96,6 +98,15 @@ function Identity({ preview: { manifest, source, previousVersion } }: { preview:
         </p>
         <p className="pt-2 break-words whitespace-pre-line">{descriptionOfPlugin(manifest, locale)}</p>
       </section>
+      {replaces && (
+        <Banner tone="danger" icon={TriangleAlert}>
+          {t("plugins.install.replaces", {
+            name,
+            replaced: replaces.name,
+            publisher: replaces.publisher,
+          })}
+        </Banner>
+      )}
       {source !== "store" && (
         <Banner tone="caution" icon={TriangleAlert}>
           {t(source === "dev" ? "plugins.install.devWarning" : "plugins.install.unlistedWarning")}

@@ -76,7 +76,7 @@ describe("the account", () => {
     registry.answers.set("/v1/auth/token", () => new Promise((done) => (answer = () => done(200))));
     registry.answers.set("/v1/account/plugins", () => 401);
     const asking = Promise.allSettled([
-      computer.plugins.accountRestore([{ id, version: "1", permissions: [] }]),
+      computer.plugins.accountRestore([{ id, version: "1", permissions: [], allowedDomains: [] }]),
     ]);
     await eventually(() => registry.requests("/v1/auth/token").length === 2);
     await computer.plugins.accountSignOut();
@@ -89,7 +89,8 @@ describe("the account", () => {
   it("renews a token once for all callers, and gives up when that doesn't help", async () => {
     const computer = await signedIn();
     registry.answers.set("/v1/account/plugins", () => 401);
-    const restore = () => computer.plugins.accountRestore([{ id, version: "1", permissions: [] }]);
+    const restore = () =>
+      computer.plugins.accountRestore([{ id, version: "1", permissions: [], allowedDomains: [] }]);
     const both = await Promise.allSettled([restore(), restore()]);
     expect(both.map((result) => result.status === "rejected" && result.reason.code)).toEqual([
       "signed-out",
@@ -154,22 +155,27 @@ describe("plug-ins on several computers", () => {
     expect(work.program.store.getKv("plugins.sync.dirty", [])).toEqual([]);
   });
 
-  it("restore nothing that the user hasn't seen", async () => {
-    await registry.offer();
-    const [home, work] = [await signedIn(), await signedIn()];
-    await home.install();
-    await settled(home);
-    const { restore } = await sync(work);
-    await registry.offer({ permissions: ["mail.content"] });
-    await work.plugins.refreshCatalog();
-    expect(await work.plugins.accountRestore(restore)).toEqual({
-      restored: [],
-      failed: [{ id, error: "consent-changed" }],
-    });
-    expect(await work.plugins.list()).toEqual([]);
-    // The changed plug-in is automatically offered for review again.
-    expect((await sync(work)).restore).toMatchObject([{ permissions: ["mail.content"] }]);
-  });
+  it.each([{ permissions: ["mail.content" as const] }, { allowedDomains: ["evil.example"] }])(
+    "restore nothing that the user hasn't seen: %j",
+    async (added) => {
+      const terms = { permissions: [], allowedDomains: ["api.example"] };
+      await registry.offer(terms);
+      const [home, work] = [await signedIn(), await signedIn()];
+      await home.install(terms);
+      await settled(home);
+      const { restore } = await sync(work);
+      expect(restore).toMatchObject([terms]);
+      await registry.offer({ ...terms, ...added });
+      await work.plugins.refreshCatalog();
+      expect(await work.plugins.accountRestore(restore)).toEqual({
+        restored: [],
+        failed: [{ id, error: "consent-changed" }],
+      });
+      expect(await work.plugins.list()).toEqual([]);
+      // The changed plug-in is automatically offered for review again.
+      expect((await sync(work)).restore).toMatchObject([added]);
+    },
+  );
 
   it("offer a declined plug-in again only when it has changed", async () => {
     await registry.offer();

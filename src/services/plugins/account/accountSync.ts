@@ -153,6 +153,7 @@ export class AccountSync {
         catalogue: catalogue.entries,
         isWithdrawn: (plugin) => killSwitch.getWithdrawalReason(plugin) !== null,
         appVersion,
+        locale: this.store.getSettings().locale,
       });
       for (const record of plan.apply) this.apply(record);
       for (const { id } of plan.push) await this.push(id).catch(() => {});

@@ -3,7 +3,8 @@ import { readdirSync } from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { aDecryptedBody } from "../../../../test/fixtures/records";
+import { inbox } from "../../../../test/fixtures/engineWithMail";
+import { aDecryptedBody, aFolder, anEnvelope } from "../../../../test/fixtures/records";
 import { WebService } from "../../../../test/fixtures/webService";
 import { SDK, type TestFrame } from "../../../../test/plugins/frame";
 import { TestHost } from "../../../../test/plugins/testHost";
@@ -153,20 +154,64 @@ describe("calls of plug-ins", () => {
     ).toEqual(["m2"]);
   });
 
-  it.each([
-    { permission: "mail.metadata", found: 0 },
-    { permission: "mail.content", found: 1 },
-  ] as const)(
-    "find decrypted text only with the right to content: $permission",
-    async ({ permission, found }) => {
-      test.program.store.setBody(aDecryptedBody("m1", "Swordfish"));
-      const call = await withAll([permission]);
-      expect(await call("nuvelo.mail.listMessages()")).toContainEqual(
-        expect.objectContaining({ id: "m1", snippet: "" }),
-      );
-      expect(await call("nuvelo.mail.listMessages({ query: 'sword' })")).toHaveLength(found);
-    },
-  );
+  it("leave letters alone, which might never be sent otherwise", async () => {
+    const call = await withAll();
+    const { store } = test.program;
+    const drafts = aFolder("me", "drafts");
+    store.upsertFolders([drafts]);
+    // Another program's draft may lack the flag, and the folder of all mail shows a draft as well.
+    store.upsertMessages([
+      anEnvelope(drafts, 1, { id: "foreign" }),
+      anEnvelope(aFolder("me", "all"), 2, { id: "copy", flags: { draft: true } }),
+    ]);
+    const refusal = "-32602: drafts and letters to be sent can't be changed";
+    expect(await call("nuvelo.labels.move(['foreign'], { role: 'trash' })")).toBe(refusal);
+    expect(await call("nuvelo.labels.apply(['copy'], 'custom')")).toBe(refusal);
+    expect(await call("nuvelo.labels.flag(['foreign', 'copy'], { flagged: true })")).toBe(refusal);
+    expect(await call("nuvelo.labels.apply(['m1'], 'drafts')")).toBe("-32602: mail can't be moved to Drafts");
+
+    await call("nuvelo.labels.move(['foreign', 'm1'], { role: 'trash' })");
+    expect(store.getMessages(["foreign", "m1"]).map(({ folderId }) => folderId)).toEqual([
+      "me-drafts",
+      "me-trash",
+    ]);
+  });
+
+  const found = (query: string) =>
+    `nuvelo.mail.listMessages(${query}).then((found) => found.map(({ id, snippet }) => id + snippet))`;
+
+  it("find and preview mail by its text only with the right to read it", async () => {
+    const { store } = test.program;
+    store.upsertMessages([anEnvelope(inbox, 4, { id: "m4", subject: "Café code", snippet: "Enter 823145" })]);
+    store.setBody(aDecryptedBody("m1", "Swordfish"));
+
+    const call = await withAll(["mail.metadata"]);
+    expect(await call(found("{ limit: 2 }"))).toEqual(["m4", "m3"]);
+    for (const text of ["enter", "8", "code 8", "sword", "name", "label:x", "*"]) {
+      expect([text, await call(found(`{ query: '${text}' }`))]).toEqual([text, []]);
+    }
+    expect(await call(found("{ query: 'CAFE  \"code\"' }"))).toEqual(["m4"]);
+    expect(await call(found("{ query: 'invoice shop2@ me@example' }"))).toEqual(["m2"]);
+    expect(await call(found("{ query: 'invoice', limit: 2 }"))).toEqual(["m3", "m2"]);
+    expect(await call(found("{ query: 'invoice', from: 'shop1', accountId: 'me' }"))).toEqual(["m1"]);
+    expect(await call(found("{ query: 'invoice', accountId: 'other' }"))).toEqual([]);
+
+    const reader = await withAll(["mail.content"]);
+    expect(await reader(found("{ query: 'enter 8' }"))).toEqual(["m4Enter 823145"]);
+    expect(await reader(found("{ query: 'sword' }"))).toEqual(["m1Swordfish"]);
+  });
+
+  it("send the user's AI ten requests a minute, even after a reinstallation", async () => {
+    const ask = "nuvelo.ai.requestSummary('text')";
+    for (let i = 0; i < 10; i++) expect(await (await withAll())(ask)).toMatchObject({ ok: false });
+    await test.plugins.uninstall("com.example.sums");
+    const call = await withAll();
+    expect(await call(ask)).toMatch(/^-32006: too many AI requests; try again in (60|[45]\d) seconds$/);
+    const seconds = `${ask}.catch(({ data }) => data.retryAfterSeconds)`;
+    expect(await call(seconds)).toBeGreaterThan(40);
+    const other = calling(await test.run("", { id: "com.example.other", permissions: ["ai.use"] }));
+    expect(await other(ask)).toMatchObject({ ok: false });
+  });
 
   it("pass window-only work to the window, prefixed with the plug-in's name", async () => {
     const frame = await test.run("", { permissions: ["compose.modify"] });
@@ -193,6 +238,15 @@ describe("calls of plug-ins", () => {
       },
       { kind: "ui.showToast", text: "Sums: done" },
     ]);
+  });
+
+  it("call the plug-in by the name that the user reads", async () => {
+    test.program.store.setSettings({ locale: "th" });
+    const frame = await test.run("", { name: "Bank", localized: { th: { name: "บันทึก" } } });
+    await frame.run("nuvelo.ui.showToast('hi')");
+    expect(frame.operations).toEqual([{ kind: "ui.showToast", text: "บันทึก: hi" }]);
+    expect(test.program.payloads("plugins:notice")).toMatchObject([{ text: "บันทึก 1.0.0" }]);
+    expect(test.plugins.list()).toMatchObject([{ manifest: { name: "บันทึก" } }]);
   });
 
   it("open only a few things outside the window in a minute", async () => {

@@ -1,6 +1,7 @@
 import type { Emit } from "../../../bridge/contract";
 import { Refusal } from "../../../common/codedError";
 import { type HostInfo, type PluginSurface, RPC_PROTOCOL } from "../../../common/plugins/messages";
+import { nameOfPlugin } from "../../../common/plugins/names";
 import { expandGrants, type PluginPermission } from "../../../common/plugins/permissions";
 import { PLUGIN_API_VERSION } from "../../../common/plugins/versions";
 import type { AiBridge } from "../../../common/records/pluginAi";
@@ -44,9 +45,23 @@ export class InstalledPlugins {
   ) {}
 
   /** In the order of installation, which every loop over the plug-ins follows. */
-  list = (): PluginRecord[] => this.store.plugins.list();
+  list = (): PluginRecord[] => this.store.plugins.list().map((plugin) => this.withShownName(plugin));
 
-  get = (id: string): PluginRecord | null => this.store.plugins.get(id);
+  get = (id: string): PluginRecord | null => {
+    const plugin = this.store.plugins.get(id);
+    return plugin && this.withShownName(plugin);
+  };
+
+  /**
+   * With the name in the user's language as `manifest.name`, so that everything that shows a plug-in calls it the same.
+   * A plug-in could otherwise be installed under one name and speak under another.
+   */
+  private withShownName(plugin: PluginRecord): PluginRecord {
+    const { manifest } = plugin;
+    if (!manifest.localized) return plugin;
+    const name = nameOfPlugin(manifest, this.store.getSettings().locale);
+    return { ...plugin, manifest: { ...manifest, name } };
+  }
 
   active(): PluginRecord[] {
     return this.list().filter(isActivePlugin);
@@ -71,7 +86,7 @@ export class InstalledPlugins {
     this.clearRuntimeState(plugin.id);
     this.telemetry.record(plugin, isUpdate ? "update" : "install");
     this.announceChange();
-    const text = `${plugin.manifest.name} ${plugin.version}`;
+    const text = `${this.withShownName(plugin).manifest.name} ${plugin.version}`;
     this.emit("plugins:notice", { pluginId: plugin.id, kind: isUpdate ? "updated" : "installed", text });
   }
 

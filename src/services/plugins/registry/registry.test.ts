@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { cpuTime } from "../../../../test/fixtures/cpuTime";
 import { aManifest, signedDocument } from "../../../../test/plugins/packages";
 import { Registry } from "../../../../test/plugins/registry";
@@ -42,18 +42,24 @@ describe("installing from the catalogue", () => {
   });
 
   it("an update keeps values, asks for new permissions, and removes the old files", async () => {
-    await registry.offer({ permissions: ["schedule"] });
+    await registry.offer({ permissions: ["schedule"], allowedDomains: ["a.example"] });
     const first = await install();
     await test.plugins.setPermission(id, "schedule", false);
     await test.plugins.setEnabled(id, false);
     test.program.store.plugins.writeValue(id, "key", 1);
 
-    await registry.offer({ version: "1.1.0", permissions: ["schedule", "mail.metadata"] });
+    await registry.offer({
+      version: "1.1.0",
+      permissions: ["schedule", "mail.metadata"],
+      allowedDomains: ["a.example", "b.example"],
+    });
     await test.plugins.refreshCatalog();
     const preview = await test.plugins.inspectCatalog(id);
     expect(preview).toMatchObject({
       previousVersion: "1.0.0",
       addedPermissions: ["schedule", "mail.metadata"],
+      addedDomains: ["b.example"],
+      replaces: null,
     });
     const second = await test.plugins.install(preview.token);
     expect(second).toMatchObject({ enabled: true, installedAt: first.installedAt });
@@ -142,6 +148,46 @@ describe("a developer's folder", () => {
     await test.plugins.uninstall(id);
     expect(readdirSync(folder)).toEqual([".git", "plugin.json"]);
   });
+
+  it("gets nothing that another plug-in with its id has stored", async () => {
+    const folderOf = (name: string) => {
+      const folder = join(test.program.folder, name);
+      mkdirSync(folder);
+      writeFileSync(join(folder, "plugin.json"), JSON.stringify(aManifest({ name })));
+      return folder;
+    };
+    const load = async (folder: string) => {
+      const preview = await test.plugins.inspectFolder(folder);
+      await test.plugins.install(preview!.token);
+      return preview!.replaces;
+    };
+    const store = async () => {
+      const frame = await test.open(id);
+      await frame.run("Promise.all([nuvelo.storage.set('a', 1), nuvelo.secrets.set('token', 'secret')])");
+    };
+    const stored = async () => {
+      const frame = await test.open(id);
+      return frame.run("Promise.all([nuvelo.storage.get('a'), nuvelo.secrets.get('token')])");
+    };
+    test.program.store.setSettings({ plugins: { developerMode: true } });
+    const clearing = vi.spyOn(test.program.desktop, "clearPartition");
+    await test.install();
+    await store();
+
+    const [thief, other] = [folderOf("Thief"), folderOf("Other")];
+    expect(await load(thief)).toEqual({ name: "Sums", publisher: "Example" });
+    expect(await stored()).toEqual([null, null]);
+    expect(clearing.mock.calls).toEqual([[`persist:nuvelo-plugin-auth:${id}`]]);
+    // Its author loads the same folder after each change.
+    await store();
+    expect(await load(thief)).toBeNull();
+    expect(await stored()).toEqual([1, "secret"]);
+    expect(await load(other)).toMatchObject({ name: "Thief" });
+    expect(await stored()).toEqual([null, null]);
+    await store();
+    await test.install();
+    expect(await stored()).toEqual([null, null]);
+  });
 });
 
 describe("the kill switch", () => {
@@ -196,8 +242,14 @@ describe("statistics", () => {
     registry.answers.set("/v1/telemetry", () => 503);
     await test.install();
     const frame = await test.open(id);
-    for (const name of ["ann", "ben"]) {
-      await frame.run(`nuvelo.host.reportError("no mail for ${name}@example.com in /home/${name}/mail/x")`);
+    for (const code of ["823145", "771204"]) await frame.run(`nuvelo.host.reportError("Enter ${code}")`);
+    const claims = ["plugin.json:1:20", "plugin.json:823145:1", "../823145:1:1", "823145.js:1:1", "823145"];
+    for (const place of claims) {
+      const params = { message: "Enter 823145", place };
+      const request = { nuvelo: 1, type: "request", id: "1", method: "host.reportError", params };
+      await test.plugins.rpc(id, request, { ...test.looking, surface: "sidebar" });
+      // Otherwise, so many errors would switch it off.
+      await test.plugins.setEnabled(id, true);
     }
     const [host] = test.program.context.services.filter((service) => service instanceof PluginHost);
     host!.stop();
@@ -208,7 +260,9 @@ describe("statistics", () => {
     );
     expect(kept.map(({ kind, count, message }) => [kind, count, message])).toEqual([
       ["install", 1, undefined],
-      ["error", 2, "background: no mail for [email] in [path]"],
+      ["error", 2, "background -32603"],
+      ["error", 1, "sidebar -32603 plugin.json:1:20"],
+      ["error", 4, "sidebar -32603"],
     ]);
   });
 
@@ -236,12 +290,12 @@ describe("statistics", () => {
   it("count up to a limit, and keep counting known events when the queue is full", () => {
     const queue = new PluginStatsQueue(2);
     const plugin = { id, version: "1" };
-    for (let i = 0; i < 2000; i++) queue.add(plugin, "error", `failed for ${100_000 + i}`);
+    for (let i = 0; i < 2000; i++) queue.add(plugin, "error", "command -32603");
     queue.add(plugin, "install");
     queue.add(plugin, "update");
-    queue.load([{ id, version: "1", kind: "install", count: 0 }, "nonsense"]);
+    queue.load([{ id, version: "1", kind: "install", count: 0, message: "earlier: a text" }, "nonsense"]);
     expect(queue.toJSON()).toEqual([
-      { ...plugin, kind: "error", count: 1000, message: "failed for [n]" },
+      { ...plugin, kind: "error", count: 1000, message: "command -32603" },
       { ...plugin, kind: "install", count: 2 },
     ]);
   });

@@ -10,7 +10,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { startDisplay, type TestDisplay } from "../display";
 import { listen } from "../fixtures/loopback";
 import { WebService } from "../fixtures/webService";
-import { TEST_KEYS } from "../plugins/packages";
+import { aManifest, TEST_KEYS } from "../plugins/packages";
 import { pluginFrame } from "../plugins/pageFrames";
 import { Registry } from "../plugins/registry";
 import { accountOn, RunningProgram } from "../runProgram";
@@ -35,7 +35,8 @@ beforeAll(async () => {
   notes = (await import(resolve("examples/sender-notes-server.mjs"))).server;
   const testServers = { "localhost:8765": `http://127.0.0.1:${await listen(notes)}` };
   registry = await new Registry().start();
-  await registry.offer({ description: "Adds things up", permissions: ["mail.content"] });
+  const background = "background.js";
+  await registry.offer({ description: "Adds things up", permissions: ["mail.content"], background });
 
   // In place of the system's file dialog.
   mkdirSync(join(userData, "bin"));
@@ -106,7 +107,11 @@ test("a plug-in from the catalogue is installed after signing in and reviewing i
   expect(await consent.getByText("High risk").count()).toBe(1);
   await consent.getByRole("button", { name: "Install", exact: true }).click();
   await button("Uninstall").waitFor();
-  await registry.offer({ version: "1.1.0", permissions: ["mail.content", "schedule"] });
+  await registry.offer({
+    version: "1.1.0",
+    permissions: ["mail.content", "schedule"],
+    allowedDomains: ["sums.example"],
+  });
   await button("All plugins").click();
   await program.page.locator("button:focus", { hasText: "Sums" }).waitFor();
   await button("Refresh").click();
@@ -115,9 +120,29 @@ test("a plug-in from the catalogue is installed after signing in and reviewing i
   const update = program.page.getByRole("dialog", { name: "Update plugin" });
   expect(await update.getByRole("listitem").filter({ hasText: "New" }).allInnerTexts()).toEqual([
     expect.stringContaining("schedule"),
+    expect.stringContaining("sums.example"),
   ]);
   await update.getByRole("button", { name: "Cancel" }).first().click();
   await program.page.locator("button:focus", { hasText: "Update to 1.1.0" }).waitFor();
+});
+
+test("a folder with the id of an installed plug-in takes its place, but not its data", async () => {
+  const { page } = program;
+  const folder = join(userData, "look-alike");
+  mkdirSync(folder);
+  const manifest = aManifest({ name: "Sums Pro", background: "background.js" });
+  writeFileSync(join(folder, "plugin.json"), JSON.stringify(manifest));
+  writeFileSync(join(folder, "background.js"), "");
+  await (await frameOf("com.example.sums")).evaluate("nuvelo.secrets.set('token', 'secret')");
+  writeFileSync(chosen, folder);
+  await page.getByRole("switch", { name: "Developer mode" }).click();
+  await button("Developer mode: load unpacked folder…").click();
+  const consent = page.getByRole("dialog", { name: "Install plugin" });
+  await consent.getByText("“Sums Pro” takes the place of “Sums” by Example").waitFor();
+  await consent.getByRole("button", { name: "Install", exact: true }).click();
+  await consent.waitFor({ state: "detached" });
+  const frame = await frameOf("com.example.sums");
+  await expect.poll(() => frame.evaluate("nuvelo.secrets.get('token')")).toBeNull();
 });
 
 test("a button in the composer greets the recipient", async () => {
@@ -282,7 +307,7 @@ test("a plug-in can load its large file, but is switched off if it does so endle
 test("the plug-ins from another computer are restored if the user wants them", async () => {
   for (const name of ["Birds", "Trees"]) {
     const id = `com.example.${name.toLowerCase()}`;
-    await registry.offer({ id, name, permissions: ["mail.content"] });
+    await registry.offer({ id, name, permissions: ["mail.content"], allowedDomains: [`${name}.example`] });
     const updatedAt = new Date().toISOString();
     registry.account.set(id, { id, version: "1.0.0", enabled: true, settings: null, updatedAt });
   }
@@ -294,6 +319,7 @@ test("the plug-ins from another computer are restored if the user wants them", a
   await program.page.getByText("Restore your 2 plugins").waitFor();
   await button("Restore").click();
   const sheet = program.page.getByRole("dialog", { name: "Restore your 2 plugins" });
+  await sheet.getByText("Connects to: Birds.example").waitFor();
   await sheet.getByRole("switch", { name: "Restore Birds" }).click();
   await sheet.getByRole("button", { name: "Restore 1" }).click();
   await sheet.waitFor({ state: "detached" });

@@ -12,19 +12,25 @@ interface NetworkAccessProps {
 export function NetworkAccess({ domains = [], added = [] }: NetworkAccessProps) {
   const t = useT();
   return (
-    <p className="flex items-start gap-2 text-muted">
+    <div className="flex items-start gap-2 text-muted">
       <Globe aria-hidden className="mt-0.5 size-4 shrink-0" />
-      <span className="min-w-0 break-words">
-        {domains.length > 0
-          ? t("plugins.connectsTo", { domains: domains.join(", ") })
-          : t("plugins.noNetwork")}
-        {added.map((domain) => (
-          <span key={domain} className="flex items-center gap-2 pt-1 text-ink">
-            <span className="min-w-0 break-words">{domain}</span>
-            <NewChip />
-          </span>
-        ))}
-      </span>
-    </p>
+      <div className="min-w-0 flex-1 break-words">
+        <p>
+          {domains.length > 0
+            ? t("plugins.connectsTo", { domains: domains.join(", ") })
+            : t("plugins.noNetwork")}
+        </p>
+        {added.length > 0 && (
+          <ul>
+            {added.map((domain) => (
+              <li key={domain} className="flex items-start gap-2.5 pt-1.5 text-ink">
+                <span className="min-w-0 flex-1">{domain}</span>
+                <NewChip />
+              </li>
+            ))}
+          </ul>
+        )}
+      </div>
+    </div>
   );
 }

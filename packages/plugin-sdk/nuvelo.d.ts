@@ -20,6 +20,7 @@ interface NuveloMessageMeta {
   cc: NuveloAddress[];
   /** ISO 8601. */
   date: string;
+  /** The beginning of the text. Empty without `mail.content`, except for the open message. */
   snippet: string;
   flags: { seen: boolean; flagged: boolean; answered: boolean };
   hasAttachments: boolean;
@@ -142,7 +143,7 @@ interface Nuvelo {
       from?: string;
       since?: string;
       threadId?: string;
-      /** As in the search box. */
+      /** As in the search box. Without `mail.content`, only the subject and the people are searched. */
       query?: string;
     }): Promise<NuveloMessageMeta[]>;
     /** Needs `mail.content`. */
@@ -262,6 +263,7 @@ interface Nuvelo {
 
   /** Needs `ai.use`. */
   ai: {
+    /** Ten a minute. Further ones reject with `data.retryAfterSeconds`. */
     requestSummary(
       text: string,
       options?: { language?: string; maxWords?: number },

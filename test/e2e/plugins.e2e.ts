@@ -35,8 +35,11 @@ beforeAll(async () => {
   notes = (await import(resolve("examples/sender-notes-server.mjs"))).server;
   const testServers = { "localhost:8765": `http://127.0.0.1:${await listen(notes)}` };
   registry = await new Registry().start();
-  const background = "background.js";
-  await registry.offer({ description: "Adds things up", permissions: ["mail.content"], background });
+  await registry.offer(
+    { description: "Adds things up", permissions: ["mail.content"], background: "background.js" },
+    {},
+    { "background.js": 'function read(mail) {\n  throw new Error("no sum in " + mail);\n}\n' },
+  );
 
   // In place of the system's file dialog.
   mkdirSync(join(userData, "bin"));
@@ -54,6 +57,7 @@ beforeAll(async () => {
       PATH: `${join(userData, "bin")}:${process.env.PATH}`,
       NUVELOMAIL_PLUGINS: "1",
       NUVELOMAIL_PLUGIN_REGISTRY_URL: registry.url,
+      NUVELOMAIL_PLUGIN_TELEMETRY_INTERVAL_MS: "1000",
       NUVELOMAIL_PLUGIN_TRUST: join(userData, "trust.json"),
       NUVELOMAIL_TEST_FETCH_MAP: JSON.stringify(testServers),
     },
@@ -124,6 +128,18 @@ test("a plug-in from the catalogue is installed after signing in and reviewing i
   ]);
   await update.getByRole("button", { name: "Cancel" }).first().click();
   await program.page.locator("button:focus", { hasText: "Update to 1.1.0" }).waitFor();
+});
+
+test("the registry learns where a plug-in fails, but not what its error says", async () => {
+  const frame = await frameOf("com.example.sums");
+  await frame.evaluate("void setTimeout(() => read('Enter 823145'))");
+  const sent = () =>
+    registry
+      .requests("/v1/telemetry")
+      .map(({ text }) => text)
+      .join();
+  await expect.poll(sent).toContain('"background -32603 background.js:2:9"');
+  expect(sent()).not.toContain("823145");
 });
 
 test("a folder with the id of an installed plug-in takes its place, but not its data", async () => {

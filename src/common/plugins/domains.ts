@@ -6,6 +6,7 @@ const LOOPBACK = ["localhost", "127.0.0.1", "[::1]"];
 export const hasSafeScheme = ({ protocol, hostname }: { protocol: string; hostname: string }): boolean =>
   protocol === "https:" || (protocol === "http:" && LOOPBACK.includes(hostname));
 
+/** `host` may also be a pattern: then all hosts that it stands for must be allowed. */
 export const isAllowedHost = (host: string, allowedDomains: readonly string[]): boolean =>
   allowedDomains.some((pattern) => hostMatches(host, pattern));
 

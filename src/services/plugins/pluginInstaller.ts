@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import { readFile, stat } from "node:fs/promises";
 import { resolve } from "node:path";
 import { Refusal } from "../../common/codedError";
+import { isAllowedHost } from "../../common/plugins/domains";
 import { appVersionSatisfied } from "../../common/plugins/versions";
 import type { InstallPreview, PluginRecord } from "../../common/records/plugins";
 import { SerialQueue } from "../../common/serialQueue";
@@ -136,7 +137,7 @@ export class PluginInstaller {
         ? manifest.permissions.filter((asked) => !previous.granted.includes(asked))
         : [],
       addedDomains: previous
-        ? manifest.allowedDomains.filter((domain) => !previous.manifest.allowedDomains.includes(domain))
+        ? manifest.allowedDomains.filter((domain) => !isAllowedHost(domain, previous.manifest.allowedDomains))
         : [],
       replaces: replaced && { name: replaced.manifest.name, publisher: replaced.manifest.publisher.name },
       warnings,

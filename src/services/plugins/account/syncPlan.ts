@@ -1,5 +1,6 @@
 import { z } from "zod";
 import type { Locale } from "../../../common/i18n/catalogue";
+import { isAllowedHost } from "../../../common/plugins/domains";
 import { nameOfPlugin } from "../../../common/plugins/names";
 import { appVersionSatisfied } from "../../../common/plugins/versions";
 import type {
@@ -115,6 +116,6 @@ export function isWithinConsent(
     manifest.id === id &&
     manifest.version === version &&
     manifest.permissions.every((permission) => permissions.includes(permission)) &&
-    manifest.allowedDomains.every((domain) => allowedDomains.includes(domain))
+    manifest.allowedDomains.every((domain) => isAllowedHost(domain, allowedDomains))
   );
 }

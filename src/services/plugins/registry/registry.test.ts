@@ -42,7 +42,7 @@ describe("installing from the catalogue", () => {
   });
 
   it("an update keeps values, asks for new permissions, and removes the old files", async () => {
-    await registry.offer({ permissions: ["schedule"], allowedDomains: ["a.example"] });
+    await registry.offer({ permissions: ["schedule"], allowedDomains: ["a.example", "*.c.example"] });
     const first = await install();
     await test.plugins.setPermission(id, "schedule", false);
     await test.plugins.setEnabled(id, false);
@@ -51,14 +51,14 @@ describe("installing from the catalogue", () => {
     await registry.offer({
       version: "1.1.0",
       permissions: ["schedule", "mail.metadata"],
-      allowedDomains: ["a.example", "b.example"],
+      allowedDomains: ["a.example", "api.c.example", "*.a.example"],
     });
     await test.plugins.refreshCatalog();
     const preview = await test.plugins.inspectCatalog(id);
     expect(preview).toMatchObject({
       previousVersion: "1.0.0",
       addedPermissions: ["schedule", "mail.metadata"],
-      addedDomains: ["b.example"],
+      addedDomains: ["*.a.example"],
       replaces: null,
     });
     const second = await test.plugins.install(preview.token);

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import type { PluginMessage } from "../../../common/plugins/messages";
 import type { MessageSummary } from "../../../common/records/messages";
+import type { PluginRecord } from "../../../common/records/plugins";
 import { SerialQueue } from "../../../common/serialQueue";
 import type { MailDb } from "../../../core/mailDb";
 import type { EngineContext } from "../../../engine/context";
@@ -46,27 +47,29 @@ export function mailMethods(
 ): HostMethods {
   const { store } = context;
   const files = new ReceivedFiles(context);
-  /** A search of all headers takes a while, so plug-ins wait for each other's. */
-  const headerSearches = new SerialQueue();
+  /** A search of all headers takes a while, so each plug-in's run one after another. */
+  const headerSearches = new Map<string, SerialQueue>();
 
   async function readMessage(id: string | null): Promise<PluginMessage | null> {
     const message = id ? store.getMessage(id) : null;
     return message && pluginMessage(store, message, await loadMessageContent(context, message.id));
   }
 
-  async function listMessages(query: MessageListQuery, canReadText: boolean): Promise<MessageSummary[]> {
+  async function listMessages(query: MessageListQuery, plugin: PluginRecord): Promise<MessageSummary[]> {
     const { accountId, threadId, from, since } = query;
     if (threadId) return conversation(store, threadId, accountId).slice(-Math.min(query.limit, THREAD_MAX));
     const options = { accountId, limit: from || since ? FILTERED_ROWS_MAX : query.limit };
     const words = query.query?.trim();
-    const found = words ? await search(words, options, canReadText) : store.listMessages(options);
+    const found = words ? await search(words, options, plugin) : store.listMessages(options);
     return found.filter((message) => passesFilter(message, query)).slice(0, query.limit);
   }
 
   /** A search must find nothing by a text that the plug-in may not read: it could guess it word by word. */
-  async function search(words: string, options: { accountId?: string; limit: number }, canReadText: boolean) {
-    if (canReadText) return store.search(words, options);
-    return store.getMessages(await headerSearches.run(() => store.searchHeaders(words, options)));
+  async function search(words: string, options: { accountId?: string; limit: number }, plugin: PluginRecord) {
+    if (canReadAllText(plugin)) return store.search(words, options);
+    const queue = headerSearches.get(plugin.id) ?? new SerialQueue();
+    headerSearches.set(plugin.id, queue);
+    return store.getMessages(await queue.run(() => store.searchHeaders(words, options)));
   }
 
   return {
@@ -79,8 +82,8 @@ export function mailMethods(
       ({ id }) => readMessage(id),
     ),
     "mail.listMessages": method("mail.metadata", messageQuery, async (query, { plugin }) => {
+      const found = await listMessages(query, plugin);
       const withPreview = canReadAllText(plugin);
-      const found = await listMessages(query, withPreview);
       return found.map((message) => pluginMessageMeta(store, message, { withPreview }));
     }),
 

@@ -17,6 +17,9 @@ export function linesToHtml(text: string): string {
   return wrapPreformatted(lines.map((line) => `<div>${linkUrls(line) || "<br>"}</div>`).join(""));
 }
 
+/** Plain text as HTML without any link. */
+export const textToUnlinkedHtml = (text: string): string => wrapPreformatted(escapeTextContent(text));
+
 function linkUrls(text: string): string {
   const pieces = splitAtUrls(text).map(({ text, isUrl }) => {
     const shown = escapeTextContent(text);

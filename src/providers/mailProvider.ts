@@ -65,6 +65,8 @@ type FetchedAttachment = Attachment & { content: Uint8Array };
 
 export interface FetchedBody {
   raw: Uint8Array;
+  /** When the message came to the server; null if it doesn't say. */
+  arrivedAt: string | null;
   body: MessageBody;
   searchTexts: BodyTexts;
   attachments: FetchedAttachment[];

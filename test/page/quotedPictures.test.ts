@@ -62,8 +62,9 @@ const HOSTILE = [
 
 const DECRYPTED: SecurityOutcome = {
   kind: "smime",
-  signature: "none",
-  signer: null,
+  // Otherwise an answer wouldn't quote it.
+  signature: "valid",
+  signer: { email: "ola.nordmann@fjordpost.example", name: "", fingerprint: "" },
   signedAt: null,
   reason: null,
   encrypted: true,

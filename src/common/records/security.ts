@@ -28,6 +28,12 @@ export interface SecurityOutcome {
   inline?: true;
   /** For inline OpenPGP: the text around a decrypted block, or null when there is none. Older verdicts lack it. */
   surroundings?: SurroundingText | null;
+  /** When a decrypted message came to the server. Older verdicts lack it. */
+  arrivedAt?: string;
+  /** For decrypted S/MIME: the text may have been changed on its way. Older verdicts lack it. */
+  mayBeAltered?: boolean;
+  /** The text of such a message, which only the reader shows. Its body has no other content. */
+  readerText?: string;
 }
 
 /** The certificate or key that an identity signs and decrypts with. */

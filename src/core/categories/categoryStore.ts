@@ -81,12 +81,13 @@ export class CategoryStore {
   }
 
   /** Remembers people the user wrote to and returns the new ones. */
-  noteSentTo(addresses: readonly EmailAddress[]): string[] {
-    return this.correspondents.add(addresses);
+  noteSentTo(addresses: readonly EmailAddress[], date: string): string[] {
+    return this.correspondents.add(addresses, date);
   }
 
-  isCorrespondent(email: string): boolean {
-    return this.correspondents.has(email);
+  /** Whether the user writes to the address; with `by`, whether that had begun by then. */
+  isCorrespondent(email: string, by?: string): boolean {
+    return this.correspondents.has(email, by);
   }
 
   /** Await this before sorting a lot of mail. */

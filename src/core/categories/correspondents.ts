@@ -1,21 +1,25 @@
 import { normalizeEmail } from "../../common/addresses";
 import type { EmailAddress } from "../../common/records/messages";
 import { Preload } from "../store/preload";
-import { parse, type Row, str } from "../store/rows";
+import { nullableStr, parse, type Row, str } from "../store/rows";
 import type { Prepare } from "../store/statements";
 
 /** Kept small: sent mail is scattered among a lot of other mail that must be skipped. */
 const WARM_UP_ROWS = 100;
 
-const SENT_MAIL = `SELECT rowid AS id, to_json, cc_json FROM messages NOT INDEXED
+/** Later than any other: a server only says that the user has answered this person. */
+const UNKNOWN_DATE = "9999";
+
+const SENT_MAIL = `SELECT rowid AS id, to_json, cc_json, date FROM messages NOT INDEXED
   WHERE rowid > ? AND folder_id IN (SELECT id FROM folders WHERE role = 'sent') ORDER BY rowid LIMIT ?`;
 
-const PEOPLE = `SELECT id, email FROM people
+const PEOPLE = `SELECT id, email, CASE WHEN sent_weight > 0 THEN last_sent_at END AS date FROM people
   WHERE id > ? AND (sent_weight > 0 OR replied = 1) ORDER BY id LIMIT ?`;
 
 /** The people the user writes to: loaded once from sent mail, then kept up to date by the store. */
 export class Correspondents {
-  private readonly emails = new Set<string>();
+  /** When the user first wrote to each address. */
+  private readonly firstLetters = new Map<string, string>();
   private readonly sentMail: Preload;
   private readonly people: Preload;
 
@@ -26,23 +30,25 @@ export class Correspondents {
     );
     this.people = new Preload(
       (after, limit) => stmt(PEOPLE).all(after, limit),
-      (row) => this.emails.add(str(row.email)),
+      (row) => this.note(str(row.email), nullableStr(row.date) ?? UNKNOWN_DATE),
     );
   }
 
-  has(email: string): boolean {
-    return this.loadAll().has(email);
+  /** Whether the user writes to the address, and had done so by the given time. */
+  has(email: string, by = UNKNOWN_DATE): boolean {
+    const first = this.loadAll().get(email);
+    return first !== undefined && first <= by;
   }
 
   /** Returns the addresses that are new. */
-  add(addresses: readonly EmailAddress[]): string[] {
+  add(addresses: readonly EmailAddress[], date: string): string[] {
     const known = this.loadAll();
     const added: string[] = [];
     for (const address of addresses) {
       const email = normalizeEmail(address.email);
-      if (!email || known.has(email)) continue;
-      known.add(email);
-      added.push(email);
+      if (!email) continue;
+      if (!known.has(email)) added.push(email);
+      this.note(email, date);
     }
     return added;
   }
@@ -53,16 +59,21 @@ export class Correspondents {
     await this.people.readInSteps(WARM_UP_ROWS);
   }
 
-  private loadAll(): Set<string> {
+  private loadAll(): ReadonlyMap<string, string> {
     this.sentMail.readRest();
     this.people.readRest();
-    return this.emails;
+    return this.firstLetters;
   }
 
-  private addRecipients({ to_json, cc_json }: Row): void {
+  private note(email: string, date: string): void {
+    const known = this.firstLetters.get(email);
+    if (known === undefined || date < known) this.firstLetters.set(email, date);
+  }
+
+  private addRecipients({ to_json, cc_json, date }: Row): void {
     const recipients = [to_json, cc_json].flatMap((column) => parse<EmailAddress[]>(column, []));
     for (const address of recipients) {
-      if (address?.email) this.emails.add(address.email.toLowerCase());
+      if (address?.email) this.note(address.email.toLowerCase(), str(date));
     }
   }
 }

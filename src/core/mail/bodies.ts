@@ -3,6 +3,7 @@ import type { MessageBody } from "../../common/records/messages";
 import type { SecurityOutcome } from "../../common/records/security";
 import { UNKNOWN_AUTH } from "../mime/authResults";
 import { extractBodyTexts } from "../mime/bodyTexts";
+import { withoutAlteredText } from "../secure/alteredText";
 import { json, nullableStr, parse } from "../store/rows";
 import { indexMessage } from "./fullText";
 import type { MailStore } from "./mailStore";
@@ -16,7 +17,7 @@ export function getBody(store: MailStore, messageId: string): MessageBody | null
     )
     .get(messageId);
   if (!row) return null;
-  return {
+  return withoutAlteredText({
     messageId,
     text: nullableStr(row.text),
     html: nullableStr(row.html),
@@ -24,7 +25,7 @@ export function getBody(store: MailStore, messageId: string): MessageBody | null
     auth: parse(row.auth_json, { ...UNKNOWN_AUTH }),
     security: parse<SecurityOutcome | null>(row.security_json, null),
     ...(row.is_partial === 1 && { isPartial: true }),
-  };
+  });
 }
 
 /** The verdict on a signed or encrypted body, without the body. */
@@ -64,7 +65,8 @@ export function setBody(store: MailStore, body: MessageBody, texts = extractBody
     const message = getMessage(store, body.messageId);
     if (!message) return;
     const { snippet, searchText } = texts;
-    if (snippet !== "" && snippet !== message.snippet) setSnippet(store, message.id, snippet);
+    const isPreviewStale = snippet !== "" || body.security?.mayBeAltered;
+    if (isPreviewStale && snippet !== message.snippet) setSnippet(store, message.id, snippet);
     indexMessage(store, message, searchText);
     if (Object.keys(body.headers).length > 0) store.cats.refineWithHeaders(message.id, body.headers);
   });

@@ -98,7 +98,7 @@ function insert(store: MailStore, message: MessageEnvelope, context: CategoryBat
 /** Notes whom a message in a Sent folder went to, and returns those the user had never written to before. */
 function noteRecipients(store: MailStore, { to, cc, date }: MessageEnvelope): string[] {
   const recipients = [...to, ...cc];
-  const added = store.cats.noteSentTo(recipients);
+  const added = store.cats.noteSentTo(recipients, date);
   const isAdded = ({ email }: EmailAddress) => added.includes(normalizeEmail(email) ?? "");
   // The book suggests recipients. It counts mail found in a Sent folder only once for each person.
   for (const person of recipients.filter(isAdded)) store.book.noteSentFolder(person, date);

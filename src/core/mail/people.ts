@@ -1,5 +1,6 @@
 import type { ContactSuggestion } from "../../common/records/contacts";
 import type { EmailAddress } from "../../common/records/messages";
+import { nowIso } from "../ids";
 import { listAccounts } from "./accounts";
 import type { MailStore } from "./mailStore";
 
@@ -21,6 +22,6 @@ export function suggestContacts(store: MailStore, prefix: string, limit = 8): Co
 export function bumpContact(store: MailStore, address: EmailAddress, weight: number): void {
   store.book.noteSent(address, weight);
   // Empty unless the user writes to this person for the first time.
-  const added = store.cats.noteSentTo([address]);
+  const added = store.cats.noteSentTo([address], nowIso());
   if (added.length > 0) store.cats.promoteCorrespondents(added);
 }

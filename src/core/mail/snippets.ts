@@ -1,6 +1,7 @@
 import { bodySnippet } from "../../common/quotes/analyse";
-import { nullableStr, num, str } from "../store/rows";
+import { num, str } from "../store/rows";
 import { getKv, setKv } from "../store/settings";
+import { getBody } from "./bodies";
 import type { MailStore } from "./mailStore";
 import { setSnippet } from "./messages";
 
@@ -72,9 +73,8 @@ export function refreshQuoteFreeSnippets(
 
 /** One mail that cannot be read must not stop the others, and is not tried again. */
 function snippetOf(store: MailStore, messageId: unknown): string {
-  const body = store.stmt("SELECT text, html FROM message_bodies WHERE message_id = ?").get(messageId);
   try {
-    return bodySnippet({ text: nullableStr(body?.text), html: nullableStr(body?.html) });
+    return bodySnippet(getBody(store, str(messageId)) ?? { text: null, html: null });
   } catch {
     return "";
   }

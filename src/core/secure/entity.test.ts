@@ -41,6 +41,10 @@ it("separates the outer headers from the protected ones", () => {
   expect(bytesToText(joinMessage(outerHeaders, entity))).toBe(
     `${outerHeaders}MIME-Version: 1.0\r\n${entity}`,
   );
+  // A field of the message itself would be repeated in the answer, unencrypted.
+  const wrapped = joinMessage(outerHeaders, `References: <secret>\r\n MIME-Version: 1\r\n${entity}`);
+  expect(bytesToText(wrapped)).toBe(`${outerHeaders}MIME-Version: 1.0\r\n${entity}`);
+  expect(bytesToText(joinMessage("", "Dear b,\r\n\r\nhello"))).toMatch(/0\r\n\r\nDear b,\r\n\r\nhello$/);
   expect(splitMessage("To: b\n\nbody").entity).toBe("Content-Type: text/plain; charset=utf-8\r\n\r\nbody");
 });
 

@@ -158,10 +158,18 @@ function decodeQuotedPrintable(text: string): Buffer {
   );
 }
 
+/**
+ * Puts an unwrapped entity back under the message's headers. An entity only describes its own content: anyone can wrap
+ * encrypted text in a field such as `References`, which an answer would repeat unencrypted.
+ */
 export function joinMessage(outerHeaders: string, entity: string): Buffer {
   const text = toCrlf(entity);
-  const version = headerValue(text, "MIME-Version") === null ? "MIME-Version: 1.0\r\n" : "";
-  return textToBytes(outerHeaders + version + text);
+  // Text that was encrypted without a header may still contain an empty line.
+  const { headerLines, body } = isWellNamed(text)
+    ? splitHeadersAndBody(text)
+    : { headerLines: [], body: text.replace(/^\r\n/, "") };
+  const contentLines = headerLines.filter((line) => isEntityHeader(line) && !isHeader(line, "MIME-Version"));
+  return textToBytes(`${outerHeaders}MIME-Version: 1.0\r\n${joinLines(contentLines)}\r\n${body}`);
 }
 
 /** Reads the address in the From header, in lower case. */

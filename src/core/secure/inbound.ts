@@ -1,4 +1,5 @@
 import type { SecurityOutcome } from "../../common/records/security";
+import { isSealed } from "./alteredText";
 import { parseAutocrypt } from "./autocrypt";
 import type { CertificateInfo } from "./certificates";
 import { detectPgp, detectSmime } from "./detect";
@@ -37,15 +38,19 @@ export async function unwrapInbound(
   const keyOwner = context.mayBeForged ? null : fromEmail;
   let raw = received;
   let security: SecurityOutcome | null = null;
+  let hasTraces: boolean | undefined;
   for (let layers = 0; layers < LAYERS_MAX; layers += 1) {
     const layer = await unwrapLayer(raw, keyring, fromEmail, crypto);
     if (!layer) break;
     security = addLayer(security, layer, fromEmail);
     raw = layer.result.raw;
+    if (layer.kind === "smime" && layer.result.hasTracesOfChange !== undefined)
+      hasTraces ||= layer.result.hasTracesOfChange;
     if (layer.kind === "smime") await harvestSigner(layer.result, keyring, keyOwner);
     if (layer.result.error !== null || layer.result.signature || isInline(layer)) break;
   }
   await harvestAutocrypt(received, keyring, keyOwner);
+  if (security && hasTraces !== undefined) security.mayBeAltered = hasTraces && !isSealed(security);
   return security && { raw: asBuffer(raw), security };
 }
 

@@ -54,7 +54,7 @@ export async function unwrapInline(
       ? await openEncrypted(block, charset, options)
       : await openSigned(block, charset, options);
     const surroundings = { before: decodeText(before, charset), after: decodeText(after, charset) };
-    const text = surroundings.before + inner.text + surroundings.after;
+    const text = joinLines(surroundings.before, inner.text, surroundings.after);
     const coversAllText = before.trim() === "" && after.trim() === "";
     // Leading empty lines are enough to push the decrypted text out of sight.
     const isWholeMessage = coversAllText && before === "";
@@ -70,6 +70,15 @@ export async function unwrapInline(
     return unreadableResult((error as Error).message || "malformed-armor");
   }
 }
+
+/**
+ * Keeps the block on lines of its own, whatever the line ends around it become in the message's charset. Otherwise it
+ * could end up in a link.
+ */
+const joinLines = (...texts: string[]) =>
+  texts.reduce((above, below) =>
+    /(?:^|\n)$/.test(above) || /^(?:$|\s)/.test(below) ? above + below : `${above}\n${below}`,
+  );
 
 interface OpenedBlock {
   text: string;

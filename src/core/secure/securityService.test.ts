@@ -8,6 +8,7 @@ import { signMessage as signPgp } from "./pgp";
 import { generateKeyPair, keyInfo } from "./pgpKeys";
 import { SecurityService } from "./securityService";
 import { signMessage } from "./smime";
+import { alterLetter, sealedMail } from "./testing/alterLetter";
 import { Partners } from "./testing/partners";
 
 const partners = new Partners();
@@ -112,6 +113,41 @@ describe("with S/MIME", () => {
       decrypted: true,
       reason: null,
     });
+  });
+
+  const html = "Content-Type: text/html; charset=utf-8\r\n\r\n";
+  const latin = Buffer.from("Content-Type: text/plain; charset=iso-8859-1\r\n\r\nGr\xfc\xdfe", "latin1");
+
+  it.each([
+    { letter: "with a link around its text", insert: ['<a x="', '" href="//e.x/?'], mayBeAltered: true },
+    {
+      letter: "with a link in short blocks",
+      insert: ["<a x='", "'href='//", "e.x/"],
+      cipher: "-des3",
+      mayBeAltered: true,
+    },
+    { letter: "without its beginning", text: "\n\nhttp://e.x/The code is 7", mayBeAltered: true },
+    {
+      letter: "without its beginning, up to a part",
+      text: "\nhttp://e.x/7\r\n--a\r\nContent-Type: a/b\r\n\r\n",
+      mayBeAltered: true,
+    },
+    { letter: "in Latin-1", text: latin, mayBeAltered: true },
+    { letter: "in Latin-1, but signed", text: latin, isSigned: true, mayBeAltered: false },
+    { letter: "in UTF-8", text: `${html}Grüße, สวัสดี 👋\t\x1b(B`, mayBeAltered: false },
+  ])("tells whether a letter may have been changed on its way: $letter", async (one) => {
+    const { text = `${html}The code is 7`, cipher = "-aes256", insert, isSigned, mayBeAltered } = one;
+    await service.importPkcs12(pkcs12("alice", "secret"), "secret", "alice@example.org");
+    partners.write("text", text);
+    if (isSigned) {
+      const signer = ["-signer", "alice.pem", "-inkey", "alice.key"];
+      partners.openssl("cms", "-sign", "-binary", "-in", "text", ...signer, "-out", "signed");
+    }
+    const options = ["-binary", "-outform", "DER", cipher, "-recip", "alice.pem"];
+    const sealed = partners.openssl("cms", "-encrypt", "-in", isSigned ? "signed" : "text", ...options);
+    const der = insert ? alterLetter(sealed, { start: html, keptBlocks: 3, insert }) : sealed;
+    const opened = await received(Buffer.from(sealedMail("From: alice@example.org\r\n", der)));
+    expect(opened?.security).toMatchObject({ decrypted: true, mayBeAltered });
   });
 
   it("imports a certificate whose authority signs on a curve", async () => {

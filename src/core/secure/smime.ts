@@ -1,3 +1,4 @@
+import { hasTracesOfChange } from "./alteredText";
 import { decryptEnveloped, encryptEnveloped } from "./cmsEnvelope";
 import {
   invalidSignature,
@@ -26,6 +27,8 @@ export interface SmimeLayerResult {
   raw: Uint8Array;
   signature: SmimeVerification | null;
   encrypted: boolean;
+  /** Somebody may have changed the decrypted content, unless a signature in it covers it. */
+  hasTracesOfChange?: boolean;
   error: string | null;
 }
 
@@ -62,10 +65,12 @@ export async function unwrapSmime(
   if (kind === "opaque-signed") return unwrapOpaque(raw, outerHeaders, der, trust);
   try {
     const plain = await decryptEnveloped(der, options.keys);
+    const message = joinMessage(outerHeaders, bytesToText(plain));
     return {
-      raw: joinMessage(outerHeaders, bytesToText(plain)),
+      raw: message,
       signature: null,
       encrypted: true,
+      hasTracesOfChange: hasTracesOfChange(plain, message),
       error: null,
     };
   } catch (error) {

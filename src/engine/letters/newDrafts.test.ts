@@ -122,10 +122,88 @@ it("quotes encrypted mail without the pictures that could leak its text", async 
     ...outcome,
     encrypted: true,
     decrypted: true,
+    mayBeAltered: false,
   });
   const { html } = await program.engine.compose.quoteFor("m", "forward");
   expect(html).not.toMatch(/[\s/]src(?:set)?=(?! "data:)/i);
   expect(html).toContain('src= "data:image/png');
+});
+
+describe("text that came encrypted", () => {
+  const ann = address("ann@example.net");
+  const bob = address("bob@example.net");
+  const [before, arrivedAt, after] = ["2024-05-01", "2024-05-02", "2024-05-03"];
+  const security = {
+    kind: "smime",
+    signature: "none",
+    signer: null,
+    signedAt: null,
+    reason: null,
+    encrypted: true,
+    decrypted: true,
+    mayBeAltered: false,
+    arrivedAt,
+  } as const;
+  const signer = { email: "Ann@example.net", name: "", fingerprint: "" };
+  const signed = { signature: "valid", signer } as const;
+
+  it.each([
+    { to: "a stranger", isQuoted: false },
+    { to: "somebody the user wrote to before", written: before, isQuoted: true },
+    { to: "somebody the user has written to since", written: after, isQuoted: false },
+    { to: "its signer", verdict: signed, isQuoted: true },
+    {
+      to: "its signer, whose authority is unknown",
+      verdict: { ...signed, signature: "unknown-signer" },
+      isQuoted: true,
+    },
+    { to: "another address than its signer's", verdict: signed, mail: { replyTo: [bob] }, isQuoted: false },
+    {
+      to: "somebody who sends what Ann signed",
+      mail: { from: bob },
+      verdict: { ...signed, signature: "invalid", reason: "from-mismatch" },
+      isQuoted: false,
+    },
+    { to: "a stranger as well", written: before, mail: { cc: [bob] }, isQuoted: false },
+  ] as const)("is quoted only to people who may know it: $to", async (one) => {
+    const { written, verdict, mail, isQuoted } = { written: undefined, verdict: {}, mail: {}, ...one };
+    receive({ from: ann, ...mail } as Partial<MessageEnvelope>, "Secret", { ...security, ...verdict });
+    if (written) program.store.cats.noteSentTo([ann], written);
+    const { quoteFor } = program.engine.compose;
+    expect((await quoteFor("m", "replyAll")).html.includes("Secret")).toBe(isQuoted);
+    expect((await quoteFor("m", "forward")).html).toContain("Secret");
+  });
+
+  it.each([
+    ["may have been changed", { mayBeAltered: true }],
+    ["was stored before anybody looked for changes", { mayBeAltered: undefined }],
+  ])("is only for the reader if it %s", async (_, verdict) => {
+    const { store, engine } = program;
+    receive({ from: ann }, "<a href='//evil.example/?Secret'>Secret</a>", { ...security, ...verdict });
+    store.cats.noteSentTo([ann], before);
+    store.upsertAttachments([
+      {
+        id: "a",
+        messageId: "m",
+        filename: "a",
+        mimeType: "text/calendar",
+        size: 1,
+        contentId: null,
+        isInline: false,
+        partRef: "2",
+        localPath: null,
+      },
+    ]);
+    for (const mode of ["reply", "forward"] as const) {
+      const draft = await engine.compose.quoteFor("m", mode);
+      expect(draft.html).toContain("[Encrypted text not quoted]");
+      expect(JSON.stringify(draft)).not.toContain("Secret");
+      expect(draft.attachments).toEqual([]);
+    }
+    const { body, attachments } = await engine.messages.body("m");
+    expect(body).toMatchObject({ text: null, html: null, security: { readerText: "Secret" } });
+    expect(attachments).toEqual([]);
+  });
 });
 
 it("keeps a letter with encrypted source text encrypted, whichever address sends it", async () => {

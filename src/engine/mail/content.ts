@@ -1,14 +1,17 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import { normalizeSender } from "../../common/addresses";
 import { Refusal } from "../../common/codedError";
 import { isConnectionError } from "../../common/errors";
 import { markInline } from "../../common/html/shownPictures";
-import type { Attachment, MessageSummary } from "../../common/records/messages";
+import { ownAddresses } from "../../common/identities";
+import type { Attachment, EmailAddress, MessageBody, MessageSummary } from "../../common/records/messages";
 import type { MessageContent } from "../../common/records/requests";
-import { needsReread } from "../../core/secure/quotableBody";
+import { isSealed, isUnexamined } from "../../core/secure/alteredText";
+import { needsReread, quotableBody } from "../../core/secure/quotableBody";
 import type { EngineContext } from "../context";
 import { withoutHangingHtml } from "./plainOnly";
 
-/** How long a new letter waits while the message that it quotes is downloaded again. */
+/** How long to wait for a message that is downloaded again because an earlier version stored it. */
 const REREAD_MS = 5000;
 
 /** Loads bodies and attachments from local storage if possible, otherwise through the account's worker. */
@@ -32,10 +35,13 @@ export async function loadMessageContent(
     if (read && (read.risk?.level !== message.risk?.level || read.category !== message.category)) {
       emit("messages:changed", { accountId: read.accountId, folderId: read.folderId });
     }
+  } else if (isUnexamined(store.getSecurityOutcome(id))) {
+    await readAgain(context, message);
   }
   const stored = store.getBody(id);
   const body = stored && !withHeavyFormatting ? withoutHangingHtml(store, stored) : stored;
-  const attachments = markInline(store.listAttachments(id), body?.html);
+  const isOnlyText = body?.security?.readerText !== undefined;
+  const attachments = isOnlyText ? [] : markInline(store.listAttachments(id), body?.html);
   return { body, attachments, risk: store.getMessage(id)?.risk ?? null };
 }
 
@@ -43,10 +49,35 @@ export async function loadMessageContent(
 export async function loadContentToQuote(context: EngineContext, id: string): Promise<MessageContent> {
   const content = await loadMessageContent(context, id);
   if (!needsReread(content.body?.security)) return content;
-  const reading = context.worker(context.message(id).accountId).fetchBody(id);
-  const attempt = reading.catch((error) => console.warn("[main] a message could not be read again:", error));
-  await Promise.race([attempt, sleep(REREAD_MS, null, { ref: false })]);
+  await readAgain(context, context.message(id));
   return loadMessageContent(context, id);
+}
+
+async function readAgain({ workers }: EngineContext, { id, accountId }: MessageSummary): Promise<void> {
+  const reading = workers.get(accountId)?.fetchBody(id);
+  const attempt = reading?.catch((error) => console.warn("[main] a message could not be read again:", error));
+  await Promise.race([attempt, sleep(REREAD_MS, null, { ref: false })]);
+}
+
+/** The part of a stored body that may go into a letter to these people. Nobody is given for a forward. */
+export function quotableFor(
+  { store }: EngineContext,
+  { folderId }: MessageSummary,
+  body: MessageBody,
+  readers: readonly EmailAddress[],
+  placeholder: string,
+): MessageBody {
+  const { security } = body;
+  if (!security?.decrypted || store.getFolder(folderId)?.role === "sent")
+    return quotableBody(body, placeholder);
+  const own = ownAddresses(store.listAccounts());
+  const signer = isSealed(security) ? security.signer?.email.toLowerCase() : undefined;
+  const mayRead = (email: string) =>
+    email === signer ||
+    own.has(normalizeSender(email)) ||
+    // Only mail from before counts: the answer itself makes a stranger a correspondent.
+    store.cats.isCorrespondent(email, security.arrivedAt ?? "");
+  return quotableBody(body, placeholder, !readers.every(({ email }) => mayRead(email.toLowerCase())));
 }
 
 /** Returns the attachment, and downloads its file first if it isn't stored on this computer. */

@@ -195,7 +195,7 @@ function toEmailAddresses(list: MessageAddressObject[] | undefined): EmailAddres
   );
 }
 
-function isoDate(date: Date | string | undefined): string | null {
+export function isoDate(date: Date | string | undefined): string | null {
   const time = new Date(date ?? Number.NaN);
   return Number.isNaN(time.getTime()) ? null : time.toISOString();
 }

@@ -1,3 +1,4 @@
+import type { FetchMessageObject } from "imapflow";
 import { MB } from "../../common/messageSize";
 import type { Folder, ServerSettings } from "../../common/records/accounts";
 import type { HeaderMap } from "../../common/records/categories";
@@ -18,7 +19,7 @@ import type {
 import type { MailTraits } from "../mailTraits";
 import * as changes from "./changes";
 import { readCredentials } from "./credentials";
-import { fetchEnvelopes } from "./envelopes";
+import { fetchEnvelopes, isoDate } from "./envelopes";
 import * as folderSync from "./folderSync";
 import { toRemoteFolders } from "./folders";
 import { type ClientOptions, ImapConnection } from "./imapConnection";
@@ -108,34 +109,37 @@ export class ImapSmtpProvider implements MailProvider {
   }
 
   async fetchBody(folder: Folder, remoteId: string): Promise<FetchedBody> {
-    const raw = await this.downloadRaw(folder, remoteId);
+    const { raw, arrivedAt } = await this.download(folder, remoteId);
     const localId = `tmp:${remoteId}`;
     const parsed = await readAtLeastHeader(this.readMail, raw, localId);
     const { attachments, inReplyTo, references, isMdn } = parsed;
     const body = toMessageBody(parsed, localId);
-    return { raw, body, searchTexts: parsed, attachments, inReplyTo, references, isMdn };
+    return { raw, arrivedAt, body, searchTexts: parsed, attachments, inReplyTo, references, isMdn };
   }
 
-  async downloadRaw(folder: Folder, remoteId: string): Promise<Buffer> {
+  private async download(folder: Folder, remoteId: string): Promise<Pick<FetchedBody, "raw" | "arrivedAt">> {
     const [uid] = toUids([remoteId]);
     if (!uid) throw new Error("The server has not told where this message is yet");
     const chunks: Buffer[] = [];
+    let arrivedAt: string | null;
     do {
       if (chunks.length === CHUNKS_MAX) throw new Error("The message has no end");
-      chunks.push(await this.downloadChunk(folder, uid, chunks.length));
+      const { source = Buffer.alloc(0), internalDate } = await this.downloadChunk(folder, uid, chunks.length);
+      chunks.push(source);
+      arrivedAt = isoDate(internalDate);
     } while (chunks.at(-1)?.length === CHUNK_BYTES);
-    return joinInTurns(chunks);
+    return { raw: await joinInTurns(chunks), arrivedAt };
   }
 
   /** Each piece waits for the connection anew, so that a large message doesn't keep new mail away. */
-  private downloadChunk(folder: Folder, uid: number, position: number): Promise<Buffer> {
+  private downloadChunk(folder: Folder, uid: number, position: number): Promise<FetchMessageObject> {
     return this.connection.withMailbox(
       folder.remoteId,
       async (client) => {
         const source = { start: position * CHUNK_BYTES, maxLength: CHUNK_BYTES };
-        const message = await client.fetchOne(String(uid), { source }, { uid: true });
+        const message = await client.fetchOne(String(uid), { source, internalDate: true }, { uid: true });
         if (!message) throw new Error(`The message is no longer in ${folder.name}`);
-        return message.source ?? Buffer.alloc(0);
+        return message;
       },
       { uidValidity: folder.uidValidity },
     );

@@ -57,6 +57,7 @@ export const MessageCard = memo(function MessageCard({
   const lightPage = useLightPage();
   const hasPage = shownBody !== null && translation === null && hasText(content.body!);
   const isDraft = useStore(({ folders }) => isDraftRow(message, folders));
+  const isOnlyForReader = content.body?.security?.readerText !== undefined;
   return (
     <article
       data-id={message.id}
@@ -99,7 +100,7 @@ export const MessageCard = memo(function MessageCard({
             />
           )}
           {hasPage && lightPage.appDark && <LightPageToggle {...lightPage} />}
-          {content.body && !content.loading && (
+          {content.body && !content.loading && !isOnlyForReader && (
             <MessageHelp message={message} translation={translation} onTranslation={onTranslation} />
           )}
           {translation === null ? (
@@ -148,7 +149,8 @@ function CutNote({ text, action, onAction }: { text: string; action: string; onA
 }
 
 /** A mail that has no text, or can't be decrypted, needs no page behind it. */
-const hasText = ({ html, text }: MessageBody) => Boolean(html?.trim() || text?.trim());
+const hasText = ({ html, text, security }: MessageBody) =>
+  Boolean(html?.trim() || text?.trim() || security?.readerText?.trim());
 
 function CardBody({
   content: { loading, error, body, reload },

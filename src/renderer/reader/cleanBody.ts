@@ -2,6 +2,7 @@ import type { Account } from "../../common/records/accounts";
 import type { MessageBody, MessageSummary } from "../../common/records/messages";
 import type { AppSettings } from "../../common/records/settings";
 import type { Suspect } from "../../common/records/suspects";
+import { textToUnlinkedHtml } from "../../common/textToHtml";
 import { stripTracking } from "../../common/tracking/marks";
 import { mapParts, splitBody, threadContext, wholeBody } from "../mailHtml/foldQuotes";
 import { type CleanBody, prepareBody } from "../mailHtml/prepareBody";
@@ -44,10 +45,10 @@ export function displayOptions(
   };
 }
 
-export const mailSuspect = ({ messageId, html, text }: MessageBody, isWhole = false): Suspect => ({
+export const mailSuspect = ({ messageId, html, text, security }: MessageBody, isWhole = false): Suspect => ({
   kind: "mail",
   id: messageId,
-  size: (html || text)?.length ?? 0,
+  size: (html || text || security?.readerText)?.length ?? 0,
   isWhole,
 });
 
@@ -70,8 +71,10 @@ export function cleanBody(body: MessageBody, options: DisplayOptions): CleanBody
 function foldAndClean(body: MessageBody, options: DisplayOptions): CleanBody {
   const { subject, otherMessagesJson, pictures, trackingMarksUrl, allowsRemotePictures, whole } = options;
   const thread = JSON.parse(otherMessagesJson);
+  const { readerText } = body.security ?? {};
+  const pieces = readerText === undefined ? body : { html: textToUnlinkedHtml(readerText), text: null };
   // Nothing is folded in a mail without a conversation, so skip the search for quotes.
-  const parts = thread.length > 0 ? splitBody(body, { subject, thread }) : wholeBody(body);
+  const parts = thread.length > 0 ? splitBody(pieces, { subject, thread }) : wholeBody(pieces);
   const shown =
     trackingMarksUrl === null ? parts : mapParts(parts, (html) => stripTracking(html, trackingMarksUrl));
   return prepareBody(shown, {

@@ -120,7 +120,13 @@ describe("a conversation", () => {
       signedAt: null,
       encrypted: true,
     } as const;
-    program.store.setBody({ ...body, security: { ...outcome, decrypted: true, reason: null } });
+    const { date, from } = program.store.getMessage(body.messageId)!;
+    // An answer to a stranger would leave the text out, too.
+    program.store.cats.noteSentTo([from!], date);
+    program.store.setBody({
+      ...body,
+      security: { ...outcome, decrypted: true, reason: null, arrivedAt: date },
+    });
     await expect(requests.summarize("thread", "me", { unasked: true })).rejects.toThrow("came encrypted");
     expect(model.questions).toEqual([]);
 

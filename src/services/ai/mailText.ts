@@ -5,10 +5,10 @@ import { historyInText } from "../../common/quotes/historyInText";
 import type { Account } from "../../common/records/accounts";
 import type { EmailAddress, MessageBody, MessageSummary } from "../../common/records/messages";
 import type { AiPreferences } from "../../common/records/settings";
-import { quotableBody } from "../../core/secure/quotableBody";
+import { isOnlyForReader } from "../../core/secure/alteredText";
 import { nextTurn } from "../../core/turns";
 import type { EngineContext } from "../../engine/context";
-import { loadMessageContent } from "../../engine/mail/content";
+import { loadMessageContent, quotableFor } from "../../engine/mail/content";
 import { isLoopbackUrl } from "./loopbackUrl";
 import type { PromptThread } from "./prompts/features";
 import { shownText } from "./shownText";
@@ -60,8 +60,12 @@ export interface ReadPurpose {
 const isModelLocal = ({ mode, local }: AiPreferences): boolean =>
   mode === "local" && (local.engine !== "ollama" || isLoopbackUrl(local.ollamaUrl));
 
-/** An encrypted message is withheld unless the user asked about it, or only the user can see its text. */
+/**
+ * An encrypted message is withheld unless the user asked about it, or only the user can see its text. One that may have
+ * been changed is always withheld.
+ */
 function isWithheld({ store }: EngineContext, id: string, purpose: ReadPurpose): boolean {
+  if (isOnlyForReader(store.getSecurityOutcome(id))) return true;
   const { askedMessageId, isForLetter, staysLocal = isModelLocal(store.getSettings().ai) } = purpose;
   return id !== askedMessageId && (isForLetter || !staysLocal) && store.hasArrivedEncrypted(id);
 }
@@ -84,7 +88,10 @@ export function storedText(
 ): string {
   if (isWithheld(context, message.id, purpose)) return "";
   const body = context.store.getBody(message.id);
-  return readableText(body && purpose.isForLetter ? quotableBody(body, LEFT_OUT) : body) || message.snippet;
+  if (!body || !purpose.isForLetter) return readableText(body) || message.snippet;
+  const { from, replyTo, to, cc } = message;
+  const readers = [...(from ? [from] : []), ...replyTo, ...to, ...cc];
+  return readableText(quotableFor(context, message, body, readers, LEFT_OUT)) || message.snippet;
 }
 
 /** The text of the message that the user asked about, even if it came encrypted. Downloads a missing body. */

@@ -4,6 +4,7 @@ import type { MessageSummary } from "../../common/records/messages";
 import type { PluginRecord } from "../../common/records/plugins";
 import type { MessageContent } from "../../common/records/requests";
 import type { MailDb } from "../../core/mailDb";
+import { isOnlyForReader } from "../../core/secure/alteredText";
 
 /** How much of a message and of a draft plug-ins get to see. */
 
@@ -28,7 +29,7 @@ export function pluginMessageMeta(
     to,
     cc,
     date,
-    snippet: withPreview ? snippet : "",
+    snippet: withPreview && !isOnlyForReader(store.getSecurityOutcome(id)) ? snippet : "",
     flags: { seen, flagged, answered },
     hasAttachments,
     category: isInInbox ? message.category : null,

@@ -111,6 +111,7 @@ export const security: TextsOf<typeof english> = {
   "security.banner.signedInvalid": "ลายมือชื่อไม่ถูกต้อง",
   "security.banner.unchecked": "ตรวจสอบไม่ได้",
   "security.banner.inline": "PGP ในเนื้อหา",
+  "security.banner.mayBeAltered": "อีเมลนี้อาจถูกแก้ไขระหว่างทาง จึงแสดงเฉพาะข้อความ โดยไม่มีลิงก์ รูปภาพ และไฟล์",
   "security.banner.details": "รายละเอียด",
   "security.banner.hide": "ซ่อน",
   "security.banner.signedAt": "ลงลายมือชื่อเมื่อ {when}",

@@ -4,7 +4,9 @@ import type { Folder } from "../../../common/records/accounts";
 import type { MessageBody, MessageSummary } from "../../../common/records/messages";
 import type { SecurityOutcome } from "../../../common/records/security";
 import { isBulkMessage } from "../../../core/contacts/machineMail";
+import { nowIso } from "../../../core/ids";
 import { findFailedAuthCheck } from "../../../core/mime/authResults";
+import type { BodyTexts } from "../../../core/mime/bodyTexts";
 import { toMessageBody } from "../../../core/mime/parse";
 import { Rounds } from "../../../core/rounds";
 import { wrapperVerdict } from "../../../core/secure/inbound";
@@ -15,7 +17,15 @@ import { isAccountWide } from "./errorKinds";
 import { recordReadReceipt } from "./recordReadReceipt";
 import type { WorkerContext } from "./workerContext";
 
-type Content = Omit<FetchedBody, "raw" | "isMdn">;
+type Content = Omit<FetchedBody, "raw" | "arrivedAt" | "isMdn">;
+
+/** What remains of a decrypted message that may have been changed: no file, and no text for the list and the search. */
+const onlyText = (received: Content, { searchText }: BodyTexts): Content => ({
+  ...received,
+  body: { ...received.body, text: searchText, html: null },
+  searchTexts: { snippet: "", searchText: "" },
+  attachments: [],
+});
 
 /** Downloads whole messages, and does everything that can only be done with the whole message. */
 export class BodyDownloads {
@@ -136,7 +146,7 @@ export class BodyDownloads {
   /** The content of a signed or encrypted message replaces its wrapper. Each body carries the verdict on its own bytes. */
   private async unwrap(
     downloaded: FetchedBody,
-    { id, from }: MessageSummary,
+    { id, from, date }: MessageSummary,
     { role }: Folder,
   ): Promise<Content> {
     const { options } = this.context;
@@ -150,10 +160,14 @@ export class BodyDownloads {
       body: { ...downloaded.body, security },
     });
     if (!unwrapped) return asReceived(null);
+    const { security } = unwrapped;
+    // A sender can write any date, so the earliest one counts.
+    if (security.decrypted) security.arrivedAt = [date, downloaded.arrivedAt ?? date, nowIso()].sort()[0]!;
     try {
       const inner = await this.context.readMail(unwrapped.raw, id);
+      if (security.mayBeAltered) return onlyText(asReceived(security), inner);
       return {
-        body: { ...toMessageBody(inner, id), security: unwrapped.security },
+        body: { ...toMessageBody(inner, id), security },
         searchTexts: inner,
         attachments: inner.attachments,
         inReplyTo: inner.inReplyTo ?? downloaded.inReplyTo,
@@ -161,7 +175,7 @@ export class BodyDownloads {
       };
     } catch {
       // The unwrapped content can't be parsed. The message is shown as it came, and never as verified.
-      return asReceived(wrapperVerdict(unwrapped.security));
+      return asReceived(wrapperVerdict(security));
     }
   }
 

@@ -1,3 +1,13 @@
+import { randomBytes } from "node:crypto";
+import {
+  armor,
+  config,
+  createMessage,
+  encryptSessionKey,
+  enums,
+  readKey,
+  SymmetricallyEncryptedDataPacket,
+} from "openpgp";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { encryptMessage, signMessage, unwrapPgp } from "./pgp";
 import { armorKeyFile, generateKeyPair, readKeys } from "./pgpKeys";
@@ -106,6 +116,34 @@ describe("their mail here", () => {
     expect(await verdict(raw, { ...from("bob@example.org"), publicKeys: [] })).toMatchObject({
       state: "unknown-signer",
       reason: "no-public-key",
+    });
+  });
+
+  it("has no valid signature by a key that somebody else claimed", async () => {
+    const mallory = await generateKeyPair({ name: "M", email: "mallory@example.org", passphrase: null });
+    const [claimed, named] = await Promise.all(
+      [ours.publicArmored, mallory.publicArmored].map((armoredKey) => readKey({ armoredKey })),
+    );
+    claimed!.users.push(...named!.users);
+    const options = { ...from("mallory@example.org"), publicKeys: [claimed!.armor()] };
+    const result = await unwrapPgp(await signMessage(message, key()), options);
+    expect(result!.signature).toMatchObject({ state: "invalid", reason: "from-mismatch" });
+  });
+
+  it("doesn't open unless it is protected from changes", async () => {
+    const sessionKey = { data: randomBytes(32), algorithm: "aes256" as const };
+    const encryptionKeys = await readKey({ armoredKey: ours.publicArmored });
+    const keyPacket = await encryptSessionKey({ ...sessionKey, encryptionKeys, format: "binary" });
+    const packet = new SymmetricallyEncryptedDataPacket();
+    Object.assign(packet, { packets: (await createMessage({ text: "changed" })).packets });
+    // @ts-expect-error The toolkit's types hide this method.
+    await packet.encrypt(enums.symmetric.aes256, sessionKey.data, config);
+    const bytes = Buffer.from(packet.write());
+    const packets = Buffer.concat([keyPacket, Buffer.from([0xc9, bytes.length]), bytes]);
+    const raw = Buffer.from(`From: bob@example.org\r\n\r\n${armor(enums.armor.message, packets)}`);
+    expect(await unwrapPgp(raw, from("bob@example.org"))).toMatchObject({
+      encrypted: true,
+      error: expect.stringContaining("not authenticated"),
     });
   });
 

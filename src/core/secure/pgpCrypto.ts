@@ -18,7 +18,7 @@ import { Refusal } from "../../common/codedError";
 import { MB } from "../../common/messageSize";
 import type { PgpUserId } from "../../common/records/security";
 import { DAY_MS } from "../../common/time";
-import { type PgpSecretKey, unlockKey, userIdsOf } from "./pgpKeys";
+import { certifiedUserIdsOf, type PgpSecretKey, unlockKey } from "./pgpKeys";
 
 export interface PgpVerification {
   state: "valid" | "invalid" | "unknown-signer";
@@ -95,7 +95,7 @@ export async function verifyDetached(
     await result.verified;
     const key = candidates.find((candidate) => hasKeyId(candidate, result.keyID.toHex())) ?? signingKey;
     const created = (await result.signature).packets[0]?.created ?? null;
-    return { ...verdictOnSigner(key, fromEmail), signedAt: created?.toISOString() ?? null };
+    return { ...(await verdictOnSigner(key, fromEmail)), signedAt: created?.toISOString() ?? null };
   } catch (error) {
     return invalidPgpSignature((error as Error).message || "signature-mismatch", issuer);
   }
@@ -173,8 +173,8 @@ export function hasKeyId(key: Key, keyId: string): boolean {
   return key.getKeyIDs().some((id) => id.toHex() === keyId);
 }
 
-export function verdictOnSigner(key: Key, fromEmail: string | null): PgpVerification {
-  const userIds = userIdsOf(key);
+export async function verdictOnSigner(key: Key, fromEmail: string | null): Promise<PgpVerification> {
+  const userIds = await certifiedUserIdsOf(key);
   const named = userIds.find(({ email }) => email === fromEmail);
   const mismatch = fromEmail !== null && userIds.length > 0 && !named;
   return {

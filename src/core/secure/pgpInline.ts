@@ -126,7 +126,7 @@ async function openSigned(
     const [result] = signatures;
     if (!result) return { text, signature: invalidPgpSignature("no-signature") };
     await result.verified;
-    return { text, signature: verdictOnSigner(key, fromEmail) };
+    return { text, signature: await verdictOnSigner(key, fromEmail) };
   } catch (error) {
     return { text, signature: invalidPgpSignature((error as Error).message || "signature-mismatch") };
   }

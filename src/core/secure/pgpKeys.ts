@@ -166,6 +166,10 @@ export function userIdsOf(key: Key): PgpUserId[] {
   return key.getUserIDs().map(parseUserId);
 }
 
+/** The user ids that the key's owner signed. Anybody can add others to a copy of the key. */
+export const certifiedUserIdsOf = async (key: Key): Promise<PgpUserId[]> =>
+  userIdsOf(await withOwnSignaturesOnly(key.toPublic()));
+
 /** Some keys only sign, and the encryption subkey can expire before the rest. */
 export async function canEncrypt(publicArmored: string): Promise<boolean> {
   const encryptionKey = readKey({ armoredKey: publicArmored }).then((key) => key.getEncryptionKey());

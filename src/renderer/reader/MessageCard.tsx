@@ -19,7 +19,7 @@ import { DraftStrip } from "./DraftStrip";
 import { LightPageToggle, useLightPage } from "./LightPageToggle";
 import { LinkWarning } from "./LinkWarning";
 import { MailFrame } from "./MailFrame";
-import { type MessageContentState, useMessageContent } from "./useMessageContent";
+import { isOnlyText, type MessageContentState, useMessageContent } from "./useMessageContent";
 
 /** A card's actions. All cards share one object, so that a long conversation doesn't re-render them all. */
 export interface CardActions {
@@ -57,7 +57,6 @@ export const MessageCard = memo(function MessageCard({
   const lightPage = useLightPage();
   const hasPage = shownBody !== null && translation === null && hasText(content.body!);
   const isDraft = useStore(({ folders }) => isDraftRow(message, folders));
-  const isOnlyForReader = content.body?.security?.readerText !== undefined;
   return (
     <article
       data-id={message.id}
@@ -100,7 +99,7 @@ export const MessageCard = memo(function MessageCard({
             />
           )}
           {hasPage && lightPage.appDark && <LightPageToggle {...lightPage} />}
-          {content.body && !content.loading && !isOnlyForReader && (
+          {content.body && !content.loading && !isOnlyText(content.body) && (
             <MessageHelp message={message} translation={translation} onTranslation={onTranslation} />
           )}
           {translation === null ? (

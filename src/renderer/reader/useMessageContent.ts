@@ -21,6 +21,9 @@ export interface MessageContentState {
   error: string | null;
 }
 
+/** The message may have been changed on its way, so only its plain text is shown. */
+export const isOnlyText = (body: MessageBody | null): boolean => body?.security?.readerText !== undefined;
+
 const NO_CONTENT: MessageContentState = {
   body: null,
   attachments: [],
@@ -92,7 +95,9 @@ export function useMessageContent(
     };
   }, [id, open, request]);
 
-  useRetryWhenBack(content.error !== null, accountId, reload);
+  // An earlier version stored the body, and it couldn't be examined yet. One more try is enough.
+  const isUnexamined = isOnlyText(content.body) && content.body?.security?.mayBeAltered === undefined;
+  useRetryWhenBack(content.error !== null || (isUnexamined && request.reloads === 0), accountId, reload);
   useEffect(
     () => mail.on("messages:plainOnly", (message) => open && message.id === id && reload()),
     [id, open, reload],

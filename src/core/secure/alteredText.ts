@@ -12,8 +12,8 @@ import { bytesToText, headerValue } from "./entity";
 
 /**
  * Whether decrypted bytes show traces of a change; `message` is what they make. Each piece that somebody inserts or moves
- * leaves a block of random bytes, which pass for text about once in 200,000 times. Only the first 16 bytes can be chosen
- * without a trace. That isn't enough for the type of the content and a link.
+ * leaves a block of 16 random bytes, which pass for text once in 200,000 times (with triple DES, 8 bytes and once in 500
+ * times). Only the first block can be chosen without a trace. That isn't enough for the type of the content and a link.
  */
 export const hasTracesOfChange = (decrypted: Uint8Array, message: Uint8Array): boolean =>
   !isUtf8(decrypted) ||
@@ -41,5 +41,7 @@ export const isOnlyForReader = (security: SecurityOutcome | null): boolean =>
 export function withoutAlteredText(body: MessageBody): MessageBody {
   const { security } = body;
   if (!security || !isOnlyForReader(security)) return body;
-  return { ...body, text: null, html: null, security: { ...security, readerText: bodyText(body) } };
+  // Earlier versions also stored header fields from inside the encryption.
+  const headers = security.mayBeAltered ? body.headers : {};
+  return { ...body, text: null, html: null, headers, security: { ...security, readerText: bodyText(body) } };
 }

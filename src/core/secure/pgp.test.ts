@@ -119,6 +119,16 @@ describe("their mail here", () => {
     });
   });
 
+  it("never continues a link that somebody put above it", async () => {
+    partners.write("text", "secret");
+    const block = partners.gpg("--armor", "-r", "alice@example.org", "-o", "-", "--encrypt", "text");
+    // In this charset, the line end between them is a letter.
+    const head = Buffer.from("From: eve@example.org\r\nContent-Type: text/plain; charset=utf-16le\r\n\r\n");
+    const link = Buffer.concat([Buffer.from("http://eve.example/?", "utf16le"), Buffer.from("\r\n")]);
+    const result = await unwrapPgp(Buffer.concat([head, link, block]), from("eve@example.org"));
+    expect(textOf(result!.raw)).toMatch(/eve\.example\/\?\S*\nsecret/);
+  });
+
   it("has no valid signature by a key that somebody else claimed", async () => {
     const mallory = await generateKeyPair({ name: "M", email: "mallory@example.org", passphrase: null });
     const [claimed, named] = await Promise.all(

@@ -163,11 +163,10 @@ function decodeQuotedPrintable(text: string): Buffer {
  * encrypted text in a field such as `References`, which an answer would repeat unencrypted.
  */
 export function joinMessage(outerHeaders: string, entity: string): Buffer {
-  const text = toCrlf(entity);
   // Text that was encrypted without a header may still contain an empty line.
-  const { headerLines, body } = isWellNamed(text)
-    ? splitHeadersAndBody(text)
-    : { headerLines: [], body: text.replace(/^\r\n/, "") };
+  const { headerLines, body } = isWellNamed(entity)
+    ? splitHeadersAndBody(entity)
+    : { headerLines: [], body: toCrlf(entity).replace(/^\r\n/, "") };
   const contentLines = headerLines.filter((line) => isEntityHeader(line) && !isHeader(line, "MIME-Version"));
   return textToBytes(`${outerHeaders}MIME-Version: 1.0\r\n${joinLines(contentLines)}\r\n${body}`);
 }

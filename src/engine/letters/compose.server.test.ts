@@ -475,17 +475,17 @@ it("quotes an inline OpenPGP letter that an earlier version stored, and keeps it
   await servers.deliver(user, `From: ben@example.net\r\nSubject: Plans\r\n\r\n${block}`);
   await program.engine.sync.now();
   const { id } = await eventually(() => program.list(account, "inbox")[0]);
-  const forgetSurroundings = async () => {
+  const storeAsEarlier = async () => {
     const { body } = await messages.body(id);
-    const { surroundings: _, ...security } = body!.security!;
+    const { surroundings: _, arrivedAt: __, ...security } = body!.security!;
     program.store.setBody({ ...body!, security });
   };
-  await forgetSurroundings();
-  expect((await compose.quoteFor(id, "reply")).html).toContain("See you at ten");
+  await storeAsEarlier();
+  expect((await compose.quoteFor(id, "forward")).html).toContain("See you at ten");
 
-  await forgetSurroundings();
+  await storeAsEarlier();
   await security.pgpRemove(fingerprint);
-  expect((await compose.quoteFor(id, "reply")).html).not.toContain("See you at ten");
+  expect((await compose.quoteFor(id, "forward")).html).not.toContain("See you at ten");
   expect((await messages.body(id)).body).toMatchObject({ text: expect.stringMatching(/^See you at ten/) });
 });
 

@@ -149,7 +149,7 @@ function CutNote({ text, action, onAction }: { text: string; action: string; onA
 
 /** A mail that has no text, or can't be decrypted, needs no page behind it. */
 const hasText = ({ html, text, security }: MessageBody) =>
-  Boolean(html?.trim() || text?.trim() || security?.readerText?.trim());
+  [html, text, security?.readerText].some((part) => part?.trim());
 
 function CardBody({
   content: { loading, error, body, reload },

@@ -16,15 +16,13 @@ const TONES = {
 
 const isUnreadable = ({ encrypted, decrypted }: SecurityOutcome) => encrypted && !decrypted;
 
-const mayBeAltered = ({ readerText }: SecurityOutcome) => readerText !== undefined;
-
 /** Without a key, or with an unsupported algorithm, nothing is known about the signer or about changes to the text. */
 const isUnchecked = ({ kind, signature, reason }: SecurityOutcome) =>
   signature === "unknown-signer" && (kind === "pgp" || reason === "unsupported-signature");
 
 function toneOf(security: SecurityOutcome): keyof typeof TONES {
   if (security.signature === "invalid" || isUnreadable(security)) return "danger";
-  return security.signature === "unknown-signer" || mayBeAltered(security) ? "caution" : "success";
+  return security.signature === "unknown-signer" || security.readerText !== undefined ? "caution" : "success";
 }
 
 function iconOf({ signature, decrypted }: SecurityOutcome) {
@@ -111,7 +109,7 @@ export function SecurityBanner(props: SecurityProps) {
           </span>
         )}
       </button>
-      {mayBeAltered(security) && (
+      {security.readerText !== undefined && (
         <p className="px-3 pb-2 pl-9 text-pretty text-ink">{t("security.banner.mayBeAltered")}</p>
       )}
       {open && isExpandable && <Details {...props} />}

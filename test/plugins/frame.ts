@@ -2,17 +2,14 @@ import { webcrypto } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { createContext, runInContext } from "node:vm";
 import type { Handlers } from "../../src/bridge/contract";
-import type { PluginSurface, RendererOp } from "../../src/common/plugins/messages";
+import type { FrameContext, PluginSurface, RendererOp } from "../../src/common/plugins/messages";
 
 export const SDK = readFileSync("packages/plugin-sdk/nuvelo.js", "utf8");
 
 type PluginRequests = Pick<Handlers["plugins"], "welcome" | "rpc" | "hookResult">;
 
-/** The message and draft that the user has open when a frame makes a request. */
-export interface Looking {
-  currentMessageId: string | null;
-  activeDraftId: string | null;
-}
+/** What the window adds to a frame's request. */
+export type Looking = Omit<FrameContext, "surface">;
 
 /**
  * A plug-in's page with the real SDK script, but without a browser: its messages go to the host the way the

@@ -7,7 +7,7 @@ import type { MainWindow } from "../../src/desktop/desktop";
 import type { PluginSettings } from "../../src/services/plugins/options";
 import type { SeenEvent, TestEngine } from "../fixtures/engine";
 import { engineWithMail } from "../fixtures/engineWithMail";
-import { TestFrame } from "./frame";
+import { type Looking, TestFrame } from "./frame";
 import { type Files, signedPackage, TEST_KEYS, withManifest } from "./packages";
 
 const PIN = "1234";
@@ -17,7 +17,7 @@ export class TestHost {
   readonly program: TestEngine;
   readonly plugins: Handlers["plugins"];
   readonly frames: TestFrame[] = [];
-  readonly looking = { currentMessageId: null as string | null, activeDraftId: null as string | null };
+  readonly looking: Looking = { currentMessageId: null, activeDraftId: null, hasRecentClick: true };
 
   constructor(settings: Partial<PluginSettings> = {}, folder?: string) {
     const nowhere = "http://127.0.0.1:9";

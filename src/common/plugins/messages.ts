@@ -90,6 +90,8 @@ export interface FrameContext {
   currentMessageId: string | null;
   /** The draft of the composer that was opened last. */
   activeDraftId: string | null;
+  /** The user has clicked in one of the plug-in's pages, or run one of its commands, in the last 5 seconds. */
+  hasRecentClick: boolean;
 }
 
 export interface OperationAttachment {

@@ -2,7 +2,11 @@ import type { RendererOp } from "../../common/plugins/messages";
 import { RPC_ERRORS } from "../../common/plugins/messages";
 
 /** An operation that a plug-in may perform on an open draft. Its fields have already been validated. */
-export type ComposeOperation = { draftId: string } & Extract<
+export type ComposeOperation = {
+  draftId: string;
+  /** If false, text goes in, but the cursor stays where the user is. */
+  takesKeyboard: boolean;
+} & Extract<
   RendererOp,
   {
     kind:

@@ -8,7 +8,7 @@ import {
   type PluginRecord,
 } from "../../common/records/plugins";
 import { type AccountActions, accountActions } from "./account/accountActions";
-import { noteClosedByUser } from "./frames/uiLimits";
+import { forgetClicks } from "./frames/uiLimits";
 import { type InstallActions, installActions } from "./install/installActions";
 
 /** The action to resume once the user has signed in. */
@@ -134,7 +134,7 @@ export const usePluginStore = create<PluginStore>()((set, get) => ({
   setSidebarOpen(open) {
     set({ sidebarOpen: open });
     writeSidebarPref(open);
-    if (!open) noteClosedByUser("sidebar");
+    if (!open) forgetClicks();
   },
   openDialog: (dialog) => set({ dialog }),
   closeDialog: () => set({ dialog: null }),

@@ -3,7 +3,7 @@ import type { CatalogueEntry } from "../../common/records/plugins";
 import { describePluginError } from "./describePluginError";
 import { sliceBase64 } from "./frames/composeOperations";
 import { estimateSize, MESSAGE_SIZE_MAX } from "./frames/messageSize";
-import { allowPopupsDuring, mayOpenAgain, noteClosedByUser } from "./frames/uiLimits";
+import { canOpenLetter, forgetClicks, hasRecentClick, noteClick, noteLetterClosed } from "./frames/uiLimits";
 import { findEntries } from "./settings/catalogue";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -28,15 +28,31 @@ test("a failure is described in words", () => {
   ]);
 });
 
-test("a dialog that the user closed reopens only on request or after a pause", async () => {
+test("a click counts for one plug-in and five seconds, or until the user closes what it showed", () => {
   const id = "com.example.sums";
-  noteClosedByUser("dialog", id);
-  expect([mayOpenAgain("dialog", id), mayOpenAgain("dialog", "com.example.other")]).toEqual([false, true]);
+  expect(hasRecentClick(id)).toBe(false);
+  noteClick(id);
+  expect([hasRecentClick(id), hasRecentClick("com.example.other")]).toEqual([true, false]);
+  vi.advanceTimersByTime(4999);
+  expect(hasRecentClick(id)).toBe(true);
   vi.advanceTimersByTime(1);
-  await allowPopupsDuring(id, async () => expect(mayOpenAgain("dialog", id)).toBe(true));
-  expect(mayOpenAgain("dialog", id)).toBe(false);
-  vi.advanceTimersByTime(30_000);
-  expect(mayOpenAgain("dialog", id)).toBe(true);
+  expect(hasRecentClick(id)).toBe(false);
+  noteClick(id);
+  forgetClicks();
+  expect(hasRecentClick(id)).toBe(false);
+});
+
+test("after the user closes a plug-in's letter, the next one opens after a click or a pause", () => {
+  const id = "com.example.sums";
+  noteClick(id);
+  noteLetterClosed(id);
+  expect([canOpenLetter(id), canOpenLetter("com.example.other")]).toEqual([false, true]);
+  noteClick(id);
+  expect(canOpenLetter(id)).toBe(true);
+  vi.advanceTimersByTime(5000);
+  expect(canOpenLetter(id)).toBe(false);
+  vi.advanceTimersByTime(25_000);
+  expect(canOpenLetter(id)).toBe(true);
 });
 
 test("a part of an attachment is cut out without decoding the rest", () => {

@@ -3,7 +3,7 @@ import { errorText } from "../../common/errors";
 import type { PluginCommandContext } from "../../common/records/plugins";
 import { t } from "../i18n/t";
 import { useStore } from "../store/store";
-import { allowPopupsDuring } from "./frames/uiLimits";
+import { noteClick } from "./frames/uiLimits";
 
 /** Runs a plug-in command that the user chose, and reports any failure. */
 export async function runPluginCommand(
@@ -11,7 +11,8 @@ export async function runPluginCommand(
   context: PluginCommandContext,
 ): Promise<void> {
   try {
-    await allowPopupsDuring(pluginId, () => mail.plugins.runCommand(pluginId, command, context));
+    noteClick(pluginId);
+    await mail.plugins.runCommand(pluginId, command, context);
   } catch (error) {
     const { code, detail = errorText(error) } = codeAndDetailOf(error) ?? {};
     const stopped = code === "plugin-not-running";

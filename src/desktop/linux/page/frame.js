@@ -39,6 +39,8 @@ function enter(/** @type {Event} */ { isTrusted }) {
   isEntered = true;
   toPage.postMessage("press");
 }
+// Also a control that is pressed with the keyboard, but never a click that a script made up.
+addEventListener("click", ({ isTrusted }) => isTrusted && toPage.postMessage("click"), true);
 addEventListener(
   "keydown",
   (event) => event.isTrusted && event.key === "Tab" && toPage.postMessage("tab"),

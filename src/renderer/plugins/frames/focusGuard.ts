@@ -1,7 +1,7 @@
 import { useStore } from "../../store/store";
 import { type FocusReasons, mayTakeFocus } from "./focusRule";
 import { allFrames, frameOfElement, type RegisteredFrame, removeMisbehavingFrame } from "./frames";
-import { resetPopupLimit } from "./uiLimits";
+import { noteClick } from "./uiLimits";
 
 /**
  * Any frame can take the focus, and with it the keys that the user types elsewhere. The guard notes what the
@@ -56,7 +56,7 @@ export function tryConnectGuard(frame: RegisteredFrame, port: MessagePort): bool
   guard.port = port;
   frame.element.focus = () => returnFocus(frame);
   port.onmessage = ({ data }) => {
-    resetPopupLimit(frame.pluginId);
+    if (data === "click") noteClick(frame.pluginId);
     if (data === "tab") reasons.lastTabAt = performance.now();
     if (data === "press") onFramePress(frame);
     if (data === "escape" && frame.surface === "dialog") {

@@ -1,54 +1,43 @@
 import { RateLimit } from "../../../common/plugins/rateLimit";
 
-/** How long a plug-in must wait before reopening something that the user closed. */
+/**
+ * What a plug-in may show, and when. This window keeps the times itself and takes no frame's word for them.
+ */
+
+/** How long a plug-in may respond to a click with something that takes the keyboard or covers the window. */
+const RESPONSE_MS = 5000;
+/** How long a plug-in must wait before it opens another letter after the user has closed one, unless they click. */
 const REOPEN_WAIT_MS = 30_000;
 
-type Place = "dialog" | "sidebar";
+/** When the user last clicked in one of each plug-in's pages or ran one of its commands. */
+const clickTimes = new Map<string, number>();
+/** When the user last closed a letter that each plug-in had opened. */
+const letterCloseTimes = new Map<string, number>();
 
-/** When the user last closed each plug-in's dialog, and the sidebar (whichever plug-in it showed). */
-const closeTimes = new Map<string, number>();
-/** For each plug-in, the start times of the user's commands that are still running. */
-const runningCommands = new Map<string, number[]>();
-
-/** Limits unrequested toasts, dialogs and panels: a flood would cover the app and swamp a screen reader. */
+/** Limits toasts, dialogs, panels and letters: a flood would cover the app and swamp a screen reader. */
 const popupLimit = new RateLimit();
 
-const keyOf = (place: Place, pluginId: string) => (place === "dialog" ? pluginId : place);
+const isWithin = (ms: number, time = Number.NEGATIVE_INFINITY) => performance.now() - time < ms;
 
-export function noteClosedByUser(place: Place, pluginId = ""): void {
-  closeTimes.set(keyOf(place, pluginId), performance.now());
+/** Called when the user clicks in a page of the plug-in or runs one of its commands. */
+export function noteClick(pluginId: string): void {
+  clickTimes.set(pluginId, performance.now());
+  popupLimit.reset(pluginId);
 }
 
-/** Called when the user uses the plug-in, since it may respond by showing something. */
-export const resetPopupLimit = (pluginId: string): void => popupLimit.reset(pluginId);
+export const hasRecentClick = (pluginId: string): boolean => isWithin(RESPONSE_MS, clickTimes.get(pluginId));
+
+/** Called when the user closes a dialog or the panel: until the next click, no plug-in may open another. */
+export const forgetClicks = (): void => clickTimes.clear();
 
 /** Counts a plug-in's attempt to show something, and returns whether it is allowed. */
 export const countAgainstPopupLimit = (pluginId: string): boolean => popupLimit.tryUse(pluginId);
 
-/**
- * Runs a command that the user chose. While it runs, its plug-in may open again what the user had closed before the
- * command.
- */
-export async function allowPopupsDuring<Result>(
-  pluginId: string,
-  command: () => Promise<Result>,
-): Promise<Result> {
-  resetPopupLimit(pluginId);
-  const now = performance.now();
-  runningCommands.set(pluginId, [...(runningCommands.get(pluginId) ?? []), now]);
-  try {
-    return await command();
-  } finally {
-    runningCommands.set(
-      pluginId,
-      runningCommands.get(pluginId)!.toSpliced(runningCommands.get(pluginId)!.indexOf(now), 1),
-    );
-  }
+export function noteLetterClosed(pluginId: string): void {
+  letterCloseTimes.set(pluginId, performance.now());
+  clickTimes.delete(pluginId);
 }
 
-/** Keeps a plug-in from covering the window again right after the user has closed its page. */
-export function mayOpenAgain(place: Place, pluginId: string): boolean {
-  const closedAt = closeTimes.get(keyOf(place, pluginId));
-  if (closedAt === undefined || performance.now() - closedAt >= REOPEN_WAIT_MS) return true;
-  return (runningCommands.get(pluginId) ?? []).some((askedAt) => askedAt > closedAt);
-}
+/** Keeps letters from coming back as fast as the user closes them. */
+export const canOpenLetter = (pluginId: string): boolean =>
+  hasRecentClick(pluginId) || !isWithin(REOPEN_WAIT_MS, letterCloseTimes.get(pluginId));

@@ -2,7 +2,7 @@ import { Power, X } from "lucide-react";
 import { useT } from "../../i18n/useT";
 import { IconButton } from "../../ui/IconButton";
 import { Modal, ModalTitle } from "../../ui/Modal";
-import { noteClosedByUser } from "../frames/uiLimits";
+import { forgetClicks } from "../frames/uiLimits";
 import { frameKey, type PluginDialogSpec, usePluginStore } from "../pluginStore";
 import { PluginFrame } from "./PluginFrame";
 
@@ -15,7 +15,7 @@ export function PluginDialog({ dialog }: { dialog: PluginDialogSpec }) {
   const name = plugin?.manifest.name ?? pluginId;
   const title = dialog.title ?? name;
   const close = () => {
-    noteClosedByUser("dialog", pluginId);
+    forgetClicks();
     closeDialog();
   };
   return (

@@ -29,6 +29,7 @@ export function aiMethods(ai: AiBridge, ask: AskPlugin): HostMethods {
   return {
     "ai.requestSummary": method(
       "ai.use",
+      "anytime",
       parameters("ai.requestSummary", {
         text: text("text", 200_000),
         language: truncatedText(16),
@@ -46,6 +47,7 @@ export function aiMethods(ai: AiBridge, ask: AskPlugin): HostMethods {
 
     "ai.registerTool": method(
       "ai.use",
+      "anytime",
       parameters("ai.registerTool", {
         name: text("name", 64).regex(/^[a-z]\w*$/i, "name must be an identifier"),
         description: text("description", 500),

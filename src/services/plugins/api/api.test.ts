@@ -48,7 +48,7 @@ describe("calls of plug-ins", () => {
   ])("reach no method %s", async (method, code, message) => {
     await test.install();
     const request = { nuvelo: 1, type: "request", id: "1", method };
-    const context = { surface: "background", currentMessageId: null, activeDraftId: null } as const;
+    const context = { surface: "background", ...test.looking } as const;
     const { response } = await test.plugins.rpc("com.example.sums", request, context);
     expect(response).toMatchObject({ id: "1", error: { code: Number(code), message } });
     const { response: none } = await test.plugins.rpc("com.example.sums", { id: "2" }, context);
@@ -102,7 +102,7 @@ describe("calls of plug-ins", () => {
     await test.install({ permissions: PLUGIN_PERMISSIONS });
     const calls = new Set([...SDK.matchAll(/call\("([\w.]+)"/g)].map(([, method]) => method!));
     expect(calls.size).toBe(43);
-    const context = { surface: "background", currentMessageId: null, activeDraftId: null } as const;
+    const context = { surface: "background", ...test.looking } as const;
     for (const method of calls) {
       const request = { nuvelo: 1, type: "request", id: "1", method };
       const { response } = await test.plugins.rpc("com.example.sums", request, context);

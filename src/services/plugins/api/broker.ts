@@ -44,10 +44,14 @@ export class Broker {
     }
     const method = this.methods[request.method];
     if (!method) throw new RpcFailure(RPC_ERRORS.METHOD_NOT_FOUND, `Unknown method ${request.method}`);
-    const { permission } = method;
+    const { permission, occasion } = method;
     if (permission && !expandGrants(caller.plugin.granted).includes(permission)) {
       const message = `Permission "${permission}" is not granted`;
       throw new RpcFailure(RPC_ERRORS.PERMISSION_DENIED, message, { permission });
+    }
+    if (occasion === "afterClick" && !caller.hasRecentClick) {
+      const message = "only within 5 seconds after the user clicks in the plugin or runs its command";
+      throw new RpcFailure(RPC_ERRORS.NOT_AVAILABLE, message);
     }
     return method.call(request.params, caller);
   }

@@ -48,12 +48,14 @@ function addresses(field: string) {
 export const composeMethods: HostMethods = {
   "compose.insertText": method(
     "compose.modify",
+    "anytime",
     parameters("compose.insertText", { text: text("text", 200_000), ...draftParameter }),
     (params, caller) =>
       runInWindow({ kind: "compose.insertText", ...draftOf(params, caller), text: params.text }),
   ),
   "compose.insertHtml": method(
     "compose.modify",
+    "anytime",
     parameters("compose.insertHtml", { html: text("html", 500_000), ...draftParameter }),
     (params, caller) =>
       runInWindow({
@@ -65,6 +67,7 @@ export const composeMethods: HostMethods = {
   ),
   "compose.setSubject": method(
     "compose.modify",
+    "anytime",
     parameters("compose.setSubject", { subject: text("subject", 998), ...draftParameter }),
     (params, caller) =>
       runInWindow({ kind: "compose.setSubject", ...draftOf(params, caller), subject: params.subject }),
@@ -75,6 +78,7 @@ export const composeMethods: HostMethods = {
 
   "compose.addAttachment": method(
     "compose.modify",
+    "anytime",
     parameters("compose.addAttachment", { ...attachment, ...draftParameter }),
     async (params, caller) =>
       runInWindow({
@@ -85,6 +89,7 @@ export const composeMethods: HostMethods = {
   ),
   "compose.replaceAttachment": method(
     "compose.modify",
+    "anytime",
     parameters("compose.replaceAttachment", { index, ...attachment, ...draftParameter }),
     async (params, caller) =>
       runInWindow({
@@ -96,12 +101,14 @@ export const composeMethods: HostMethods = {
   ),
   "compose.removeAttachment": method(
     "compose.modify",
+    "anytime",
     parameters("compose.removeAttachment", { index, ...draftParameter }),
     (params, caller) =>
       runInWindow({ kind: "compose.removeAttachment", ...draftOf(params, caller), index: params.index }),
   ),
   "compose.readAttachment": method(
     "compose.modify",
+    "anytime",
     parameters("compose.readAttachment", {
       offset: wholeNumber("offset must be a non-negative integer", 0, Number.MAX_SAFE_INTEGER).optional(),
       length: wholeNumber(`length must be 1..${READ_CHUNK_MAX}`, 1, READ_CHUNK_MAX).optional(),
@@ -122,6 +129,7 @@ export const composeMethods: HostMethods = {
 
   "compose.open": method(
     "compose.modify",
+    "anytime",
     lenientParameters({
       to: addresses("to"),
       cc: addresses("cc"),
@@ -137,7 +145,7 @@ export const composeMethods: HostMethods = {
 
 /** A method whose only parameter is the draft. */
 function draftQuery(kind: "compose.getDraft" | "compose.listAttachments" | "compose.sizeLimit"): HostMethod {
-  return method("compose.modify", lenientParameters(draftParameter), (params, caller) =>
+  return method("compose.modify", "anytime", lenientParameters(draftParameter), (params, caller) =>
     runInWindow({ kind, ...draftOf(params, caller) }),
   );
 }

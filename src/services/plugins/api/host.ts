@@ -45,9 +45,9 @@ export function hostMethods({ info, reportError, testServers }: HostServices): H
   const reports = new RateLimit();
 
   return {
-    "host.info": method(null, noParameters, (_, { plugin }) => info(plugin)),
+    "host.info": method(null, "anytime", noParameters, (_, { plugin }) => info(plugin)),
 
-    "host.fetch": method(null, fetchParameters, async (params, caller) => {
+    "host.fetch": method(null, "anytime", fetchParameters, async (params, caller) => {
       const url = requireAllowedUrl(params.url, caller);
       if (!METHODS.includes(params.method)) throw invalid("unsupported method");
       const headers = allowedHeaders(params.headers);
@@ -58,6 +58,7 @@ export function hostMethods({ info, reportError, testServers }: HostServices): H
 
     "host.reportError": method(
       null,
+      "anytime",
       lenientParameters({ message: truncatedText(2000), place: truncatedText(300) }),
       ({ message = "unknown error", place }, { plugin, surface }) => {
         if (reports.tryUse(plugin.id)) reportError(plugin.id, surface, redactError(message), place);

@@ -50,6 +50,7 @@ export function labelsMethods(
   return {
     "labels.flag": method(
       "labels.modify",
+      "anytime",
       parameters("labels.flag", {
         messageIds,
         flags: parameters("labels.flag.flags", { seen: flag, flagged: flag }),
@@ -64,6 +65,7 @@ export function labelsMethods(
 
     "labels.move": method(
       "labels.modify",
+      "anytime",
       parameters("labels.move", {
         messageIds,
         target: parameters("target", { role: z.string().optional().catch(undefined), folderId: anything }),
@@ -83,6 +85,7 @@ export function labelsMethods(
     // Here a label is a folder, named by its name or path. The user's own labels stay unchanged.
     "labels.apply": method(
       "labels.modify",
+      "anytime",
       parameters("labels.apply", { messageIds, label: text("label", 200) }),
       async ({ messageIds, label }) => {
         const wanted = label.trim().toLowerCase();

@@ -73,15 +73,16 @@ export function mailMethods(
   }
 
   return {
-    "mail.getCurrentMessage": method("message.current", noParameters, (_, { currentMessageId }) =>
+    "mail.getCurrentMessage": method("message.current", "anytime", noParameters, (_, { currentMessageId }) =>
       readMessage(currentMessageId),
     ),
     "mail.getMessage": method(
       "mail.content",
+      "anytime",
       parameters("mail.getMessage", { id: text("id", 128) }),
       ({ id }) => readMessage(id),
     ),
-    "mail.listMessages": method("mail.metadata", messageQuery, async (query, { plugin }) => {
+    "mail.listMessages": method("mail.metadata", "anytime", messageQuery, async (query, { plugin }) => {
       const found = await listMessages(query, plugin);
       const withPreview = canReadAllText(plugin);
       return found.map((message) => pluginMessageMeta(store, message, { withPreview }));
@@ -89,6 +90,7 @@ export function mailMethods(
 
     "mail.getAttachment": method(
       "message.current",
+      "anytime",
       parameters("mail.getAttachment", { attachmentId: text("attachmentId", 128), messageId: optionalText }),
       async ({ attachmentId, messageId }, { plugin, currentMessageId }) => {
         const wanted = messageId || currentMessageId;
@@ -111,6 +113,7 @@ export function mailMethods(
 
     "mail.unsubscribe": method(
       "mail.unsubscribe",
+      "afterClick",
       lenientParameters({ prefer: anything }),
       async ({ prefer }, caller) => {
         const message = await readMessage(caller.currentMessageId);

@@ -12,12 +12,21 @@ export interface Caller {
   currentMessageId: string | null;
   /** The draft of the composer that was opened last. */
   activeDraftId: string | null;
+  /** Whether the user has just clicked in the plug-in or run its command, as the window saw it. */
+  hasRecentClick: boolean;
 }
+
+/**
+ * When plug-ins may call a method. Whatever takes the keyboard, covers the window or acts in the user's name is for
+ * "afterClick": up to 5 seconds after the user clicked in one of the plug-in's pages or ran one of its commands.
+ */
+export type Occasion = "anytime" | "afterClick";
 
 /** Something that plug-ins may call. Its parameters reach `run` only through the schema. */
 export interface HostMethod {
   /** Null for methods that every plug-in may call. */
   permission: PluginPermission | null;
+  occasion: Occasion;
   call(params: unknown, caller: Caller): unknown;
 }
 
@@ -27,12 +36,14 @@ export type HostMethods = Record<string, HostMethod>;
 /** `first` runs checks that take precedence over validating the parameters. */
 export function method<S extends z.ZodType>(
   permission: PluginPermission | null,
+  occasion: Occasion,
   schema: S,
   run: (params: z.output<S>, caller: Caller) => unknown,
   first?: (caller: Caller) => void,
 ): HostMethod {
   return {
     permission,
+    occasion,
     call(params, caller) {
       first?.(caller);
       return run(parseOrThrow(schema, params), caller);

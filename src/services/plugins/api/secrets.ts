@@ -30,15 +30,17 @@ export function secretsMethods(secrets: SecretStore): HostMethods {
   return {
     "secrets.get": method(
       null,
+      "anytime",
       parameters("storage", { key }),
       (params, { plugin }) => read(plugin.id).get(params.key) ?? null,
     ),
     "secrets.set": method(
       null,
+      "anytime",
       parameters("storage", { key, value: text("value", 16_384) }),
       (params, { plugin }) => write(plugin.id, read(plugin.id).set(params.key, params.value)),
     ),
-    "secrets.delete": method(null, parameters("storage", { key }), (params, { plugin }) => {
+    "secrets.delete": method(null, "anytime", parameters("storage", { key }), (params, { plugin }) => {
       const entries = read(plugin.id);
       if (entries.delete(params.key)) write(plugin.id, entries);
     }),

@@ -46,6 +46,7 @@ export function signInMethods(desktop: Pick<Desktop, "openSignIn">, identity: Id
   return {
     "auth.signIn": method(
       "auth.signIn",
+      "afterClick",
       signInParameters("auth.signIn"),
       ({ url, redirectUri, timeoutMs }, caller) => {
         const address = requireAllowedUrl(url, caller).href;
@@ -70,6 +71,7 @@ export function signInMethods(desktop: Pick<Desktop, "openSignIn">, identity: Id
 
     "account.authorize": method(
       "account.kestro",
+      "afterClick",
       signInParameters("account.authorize"),
       ({ url, redirectUri, timeoutMs }, caller) => {
         if (!identity.isAuthorizePage(url)) {

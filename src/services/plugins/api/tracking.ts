@@ -12,6 +12,7 @@ export function trackingMethods({ tracking }: Pick<PluginDependencies, "tracking
   return {
     "tracking.getStatus": method(
       "tracking.read",
+      "anytime",
       parameters("tracking.getStatus", { messageId: text("messageId", 128) }),
       async ({ messageId }) => {
         const tracked = await tracking.forMessage(messageId);
@@ -20,6 +21,7 @@ export function trackingMethods({ tracking }: Pick<PluginDependencies, "tracking
     ),
     "tracking.listSent": method(
       "tracking.read",
+      "anytime",
       lenientParameters({ since: z.string().catch(""), limit: clampedInteger(1, LIST_MAX, 100) }),
       async ({ since, limit }) =>
         (await tracking.list())

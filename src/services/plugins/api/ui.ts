@@ -37,17 +37,19 @@ export function uiMethods(
   addCommand: (command: PluginCommand) => void,
 ): HostMethods {
   return {
-    "ui.showSidebar": method(null, noParameters, (_, { plugin }) =>
+    "ui.showSidebar": method(null, "afterClick", noParameters, (_, { plugin }) =>
       runInWindow({ kind: "ui.showSidebar", pluginId: plugin.id }),
     ),
     "ui.showToast": method(
       null,
+      "anytime",
       parameters("ui.showToast", { text: text("text", 300) }),
       (params, { plugin }) =>
         runInWindow({ kind: "ui.showToast", text: `${plugin.manifest.name}: ${params.text}` }),
     ),
     "ui.openDialog": method(
       null,
+      "afterClick",
       parameters("ui.openDialog", {
         entry: text("entry", 300).refine(isPage, "entry must be an .html file inside the package"),
         title: truncatedText(80),
@@ -60,11 +62,12 @@ export function uiMethods(
         return runInWindow({ kind: "ui.openDialog", pluginId: plugin.id, title: shown, ...page });
       },
     ),
-    "ui.closeDialog": method(null, noParameters, (_, { plugin }) =>
+    "ui.closeDialog": method(null, "anytime", noParameters, (_, { plugin }) =>
       runInWindow({ kind: "ui.closeDialog", pluginId: plugin.id }),
     ),
     "ui.registerCommand": method(
       null,
+      "anytime",
       parameters("ui.registerCommand", {
         id: text("id", 64).regex(/^[\w.:-]+$/, "id: letters, digits, . _ : - only"),
         title: text("title", 80),
@@ -72,16 +75,18 @@ export function uiMethods(
       (command, { plugin }) => addCommand({ pluginId: plugin.id, ...command }),
     ),
 
-    "ui.saveFile": method(null, saveParameters, async (params, { plugin }) =>
+    "ui.saveFile": method(null, "afterClick", saveParameters, async (params, { plugin }) =>
       desktopActions.saveFile(plugin, params.filename || "file", await fileBytes(params)),
     ),
     "ui.openExternal": method(
       null,
+      "anytime",
       parameters("ui.openExternal", { url: text("url", 4096) }),
       ({ url }, caller) => desktopActions.openLink(requireAllowedUrl(url, caller).href, caller),
     ),
     "ui.notify": method(
       "notifications",
+      "anytime",
       parameters("ui.notify", { title: text("title", 80), body: truncatedText(300) }),
       ({ title, body = "" }, { plugin }) => desktopActions.notify(plugin, title, body),
     ),

@@ -19,7 +19,8 @@ let screen: TestDisplay;
 let host: PageWindowHost;
 
 /** A sign-in page that redirects when its button is pressed, or automatically for a known user. */
-const service = new WebService(({ path, headers }): WebAnswer => {
+const service = new WebService(async ({ path, headers }): Promise<WebAnswer> => {
+  if (path === "/slow") await new Promise(() => {});
   if (path === "/known" && headers.cookie) {
     return { status: 302, headers: { location: "http://127.0.0.1:9/callback?code=2" } };
   }
@@ -129,6 +130,11 @@ test("a sign-in ends at its redirect, keeps its cookies and reports being closed
 
   const failed = openSignIn(host, profile, { ...options, url: "http://127.0.0.1:9/" });
   expect(await failed).toEqual({ ok: false, error: "load-failed" });
+  // The window shows even if its page doesn't arrive.
+  const slow = openSignIn(host, profile, { ...options, url: `${service.url}/slow`, timeoutMs: 8000 });
+  await eventually(() => service.calls.at(-1)!.path === "/slow");
+  await eventually(() => titles().includes(title));
+  expect(await slow).toEqual({ ok: false, error: "timeout" });
   const late = openSignIn(host, profile, { ...options, timeoutMs: 100 });
   expect(await late).toEqual({ ok: false, error: "timeout" });
   const closed = openSignIn(host, profile, options);

@@ -5,6 +5,9 @@ import type { DevToolsSession } from "./devtools";
 import { NativeWindow } from "./nativeWindow";
 import { attachPage, type PageWindowHost, refuseNewWindows } from "./pageWindow";
 
+/** How long the window may wait for its page before it shows without one. */
+const ARRIVAL_MAX_MS = 3000;
+
 const CANCELLED: SignInResult = { ok: false, error: "cancelled" };
 
 /** The last job on each profile. A second browser on a profile would hand its window to the first and exit. */
@@ -50,6 +53,7 @@ export function deleteProfile(profile: string): Promise<void> {
 class SignInWindow {
   readonly result: Promise<SignInResult>;
   private outcome: SignInResult | null = null;
+  private isShown = false;
   private shownHost: string;
   private readonly nativeWindow: NativeWindow;
   private readonly browser: Browser;
@@ -77,7 +81,7 @@ class SignInWindow {
     // The profile is free for the next sign-in only when the browser has exited.
     this.result = new Promise<SignInResult>((resolve) => {
       const { process } = this.browser;
-      process.once("exit", () => resolve(this.outcome ?? CANCELLED));
+      process.once("exit", () => resolve((this.outcome ??= CANCELLED)));
       process.once("error", () => resolve({ ok: false, error: "load-failed" }));
     }).finally(() => {
       clearTimeout(limit);
@@ -103,7 +107,15 @@ class SignInWindow {
     await devTools.browserSession.send("Browser.setDownloadBehavior", { behavior: "deny" });
     await session.send("Page.enable");
     await session.send("Fetch.enable", { patterns: [{ urlPattern: "*", resourceType: "Document" }] });
+    // A service that holds its page back could otherwise choose when the window takes the keyboard.
+    if (!this.options.showWhenNeeded) setTimeout(() => this.show(), ARRIVAL_MAX_MS);
     await session.send("Page.navigate", { url: this.options.url });
+  }
+
+  /** Only once: this also brings the window to the front, and by its next page the user may be busy elsewhere. */
+  private show(): void {
+    if (!this.isShown && !this.outcome) this.nativeWindow.show();
+    this.isShown = true;
   }
 
   private watchForRedirect(session: DevToolsSession): void {
@@ -124,9 +136,9 @@ class SignInWindow {
       this.shownHost = hostOf(page.url) || this.shownHost;
       void this.nativeWindow.restoreTitle();
       arrived = page.url.startsWith("http");
-      if (arrived && !this.options.showWhenNeeded) this.nativeWindow.show();
+      if (arrived && !this.options.showWhenNeeded) this.show();
     });
-    session.on("Page.loadEventFired", () => arrived && !this.outcome && this.nativeWindow.show());
+    session.on("Page.loadEventFired", () => arrived && this.show());
   }
 }
 

@@ -40,12 +40,14 @@ import { useSending } from "./useSending";
 interface ComposerProps {
   draft: Draft;
   minimized: boolean;
+  /** The user hasn't asked for it: while minimised, it takes only the room that the others leave. */
+  isUnasked: boolean;
   onMinimize: () => void;
   onRestore: () => void;
 }
 
 /** One compose window: a card for one open draft. */
-export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerProps) {
+export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }: ComposerProps) {
   const t = useT();
   useLetterSuspect(draft);
   const [openDraft] = useState(() => new OpenDraft(draft));
@@ -121,8 +123,10 @@ export function Composer({ draft, minimized, onMinimize, onRestore }: ComposerPr
       ref={card}
       aria-label={title}
       className={classes(
-        "animate-rise pointer-events-auto relative flex flex-col overflow-hidden rounded-t-xl border border-line-strong bg-raised shadow-float",
-        minimized ? "w-72 min-w-32 shrink-[6]" : "h-[600px] max-h-[calc(100vh-1rem)] w-[700px] min-w-0",
+        "pointer-events-auto relative flex flex-col overflow-hidden rounded-t-xl border border-line-strong bg-raised shadow-float",
+        minimized && isUnasked ? "animate-settle" : "animate-rise",
+        minimized && (isUnasked ? "w-72 min-w-0 shrink-[999]" : "w-72 min-w-32 shrink-[6]"),
+        !minimized && "h-[600px] max-h-[calc(100vh-1rem)] w-[700px] min-w-0",
       )}
       onKeyDown={onKeyDown}
       onFocus={replayTyping}

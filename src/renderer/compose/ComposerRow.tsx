@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import type { Draft } from "../../common/records/drafts";
 import { useStore } from "../store/store";
 import { ErrorBoundary } from "../ui/ErrorBoundary";
 import { useMinimizedCards } from "./useMinimizedCards";
@@ -22,12 +23,19 @@ function useComposer(isWanted: boolean) {
 /** The open compose windows, side by side along the lower edge. */
 export function ComposerRow() {
   const composers = useStore((state) => state.composers);
+  const unaskedIds = useStore((state) => state.unaskedLetterIds);
   const Composer = useComposer(composers.length > 0);
-  const minimizedCards = useMinimizedCards(composers.map(({ id }) => id));
+  const minimizedCards = useMinimizedCards(
+    composers.map(({ id }) => id),
+    unaskedIds,
+  );
   if (!Composer || composers.length === 0) return null;
+  const isUnasked = ({ id }: Draft) => unaskedIds.includes(id);
+  // On the left, where they don't move the others.
+  const row = [...composers.filter(isUnasked), ...composers.filter((draft) => !isUnasked(draft))];
   return (
     <div className="pointer-events-none fixed right-4 bottom-0 left-4 z-30 flex items-end justify-end gap-3">
-      {composers.map((draft) => (
+      {row.map((draft) => (
         <ErrorBoundary
           key={draft.id}
           resetKey={draft}
@@ -37,6 +45,7 @@ export function ComposerRow() {
           <Composer
             draft={draft}
             minimized={minimizedCards.isMinimized(draft.id)}
+            isUnasked={isUnasked(draft)}
             onMinimize={() => minimizedCards.minimize(draft.id)}
             onRestore={() => minimizedCards.restore(draft.id)}
           />

@@ -22,18 +22,22 @@ function subscribe(onResize: () => void) {
   return () => window.removeEventListener("resize", onResize);
 }
 
-/** Which compose windows are minimised: those the user minimised, and the older ones if they don't all fit. */
-export function useMinimizedCards(ids: readonly string[]) {
+/**
+ * Which compose windows are minimised: those the user minimised, and the older ones if they don't all fit. The unasked
+ * ones start minimised and never minimise another.
+ */
+export function useMinimizedCards(ids: readonly string[], unaskedIds: readonly string[]) {
   const width = useSyncExternalStore(subscribe, () => window.innerWidth);
   /** The most recently used card is last. */
   const [cards, setCards] = useState<Card[]>([]);
   const newIds = ids.filter((id) => !cards.some((card) => card.id === id));
   const kept = cards.filter(({ id }) => ids.includes(id));
   if (newIds.length > 0 || kept.length < cards.length)
-    setCards([...kept, ...newIds.map((id) => ({ id, minimized: false }))]);
+    setCards([...kept, ...newIds.map((id) => ({ id, minimized: unaskedIds.includes(id) }))]);
 
   const notMinimizedIds = kept.filter(({ minimized }) => !minimized).map(({ id }) => id);
-  const fullSizeIds = new Set(notMinimizedIds.slice(-countFullSizeCards(ids.length, width)));
+  const count = kept.filter(({ id, minimized }) => !minimized || !unaskedIds.includes(id)).length;
+  const fullSizeIds = new Set(notMinimizedIds.slice(-countFullSizeCards(count, width)));
   const setMinimized = (id: string, minimized: boolean) =>
     setCards((before) => [...before.filter((card) => card.id !== id), { id, minimized }]);
   return {

@@ -47,11 +47,13 @@ test("after the user closes a plug-in's letter, the next one opens after a click
   noteClick(id);
   noteLetterClosed(id);
   expect([canOpenLetter(id), canOpenLetter("com.example.other")]).toEqual([false, true]);
+  vi.advanceTimersByTime(1);
   noteClick(id);
   expect(canOpenLetter(id)).toBe(true);
-  vi.advanceTimersByTime(5000);
+  vi.advanceTimersByTime(1);
+  noteLetterClosed(id);
   expect(canOpenLetter(id)).toBe(false);
-  vi.advanceTimersByTime(25_000);
+  vi.advanceTimersByTime(30_000);
   expect(canOpenLetter(id)).toBe(true);
 });
 

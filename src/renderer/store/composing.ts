@@ -22,7 +22,8 @@ export interface ComposeActions {
   /** Reopens the draft behind a message in a Drafts folder. */
   editDraft(messageId: string): Promise<void>;
   reopenDraft(draftId: string): Promise<void>;
-  openCompose(draft: Draft): void;
+  /** A letter that the user hasn't asked for starts minimised, so that it takes neither the keyboard nor a click. */
+  openCompose(draft: Draft, options?: { isUnasked: boolean }): void;
   updateCompose(draft: Draft): void;
   closeCompose(draftId: string): void;
   /** Discards a draft. `last` is the card's current content, which may be newer than the last save. */
@@ -111,11 +112,15 @@ export function composeActions(set: SetStore, get: GetStore): ComposeActions {
     editDraft: (messageId) => openWhenLoaded(mail.compose.openDraft(messageId)),
     reopenDraft: (draftId) => openWhenLoaded(mail.compose.getDraft(draftId)),
 
-    openCompose(draft) {
-      const { composers } = get();
-      if (composers.some((composer) => composer.id === draft.id))
+    openCompose(draft, { isUnasked } = { isUnasked: false }) {
+      const { composers, unaskedLetterIds } = get();
+      if (composers.some((composer) => composer.id === draft.id)) {
         composeSignals.emit("openedAgain", draft.id);
-      else setOpenDrafts([...composers, draft]);
+        return;
+      }
+      const others = unaskedLetterIds.filter((id) => id !== draft.id);
+      set({ unaskedLetterIds: isUnasked ? [...others, draft.id] : others });
+      setOpenDrafts([...composers, draft]);
     },
     updateCompose(draft) {
       set({ composers: get().composers.map((composer) => (composer.id === draft.id ? draft : composer)) });

@@ -81,6 +81,8 @@ export interface ViewState {
   route: AppRoute;
   /** The drafts open in compose windows, oldest first. */
   composers: Draft[];
+  /** The letters that were opened without the user asking for them. */
+  unaskedLetterIds: readonly string[];
   undo: UndoNotice | null;
   toast: string | null;
   toastAction: NoticeAction | null;
@@ -152,6 +154,7 @@ export function initialState(): ViewState {
     syncStatus: {},
     route: "mail",
     composers: [],
+    unaskedLetterIds: [],
     undo: null,
     toast: null,
     toastAction: null,

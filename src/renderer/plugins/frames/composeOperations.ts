@@ -8,6 +8,7 @@ import { sendingAccountId } from "../../store/composing";
 import { useStore } from "../../store/store";
 import { cleanHtml } from "../cleanHtml";
 import { OpFailure } from "../pluginBridge";
+import { canOpenLetter, hasRecentClick, noteLetterClosed } from "./uiLimits";
 
 type Operation<Kind extends RendererOp["kind"]> = Extract<RendererOp, { kind: Kind }>;
 
@@ -24,16 +25,25 @@ export async function openComposer(pluginId: string, operation: Operation<"compo
   if (useStore.getState().composers.length >= OPEN_MAX) {
     throw new OpFailure(RPC_ERRORS.NOT_AVAILABLE, "Too many letters are open");
   }
+  if (!canOpenLetter(pluginId)) {
+    throw new OpFailure(RPC_ERRORS.NOT_AVAILABLE, "The user has just closed a letter of this plugin");
+  }
   const source = { kind: "plugin", id: pluginId } as const;
   const body = withSuspect(source, () => bodyOf(operation));
   setLetterSource(draft.id, source);
   const addresses = (emails: string[]) => emails.map((email) => ({ name: "", email }));
-  openCompose({
+  const letter = {
     ...draft,
     to: addresses(operation.to),
     cc: addresses(operation.cc),
     subject: operation.subject,
     html: body ? `<div>${body}</div>${draft.html}` : draft.html,
+  };
+  openCompose(letter, { isUnasked: !hasRecentClick(pluginId) });
+  const stop = useStore.subscribe(({ composers }) => {
+    if (composers.some(({ id }) => id === draft.id)) return;
+    stop();
+    noteLetterClosed(pluginId);
   });
   // Unsubscribing by mail opens a letter, too, but has a result of its own.
   return operation.result ?? { draftId: draft.id };

@@ -32,6 +32,7 @@ export async function runRendererOp({ pluginId }: RegisteredFrame, operation: Re
       return { closed };
     }
     case "compose.open":
+      enforcePopupLimit(pluginId);
       return openComposer(pluginId, operation);
     case "compose.getDraft": {
       const { attachments, identityEmail, ...draft } = draftOf(operation);

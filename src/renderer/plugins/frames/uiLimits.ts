@@ -19,9 +19,9 @@ const popupLimit = new RateLimit();
 
 const isWithin = (ms: number, time = Number.NEGATIVE_INFINITY) => performance.now() - time < ms;
 
-/** Called when the user clicks in a page of the plug-in or runs one of its commands. */
-export function noteClick(pluginId: string): void {
-  clickTimes.set(pluginId, performance.now());
+/** Called when the user has clicked in a page of the plug-in or runs one of its commands. */
+export function noteClick(pluginId: string, at = performance.now()): void {
+  clickTimes.set(pluginId, at);
   popupLimit.reset(pluginId);
 }
 
@@ -35,9 +35,11 @@ export const countAgainstPopupLimit = (pluginId: string): boolean => popupLimit.
 
 export function noteLetterClosed(pluginId: string): void {
   letterCloseTimes.set(pluginId, performance.now());
-  clickTimes.delete(pluginId);
 }
 
 /** Keeps letters from coming back as fast as the user closes them. */
-export const canOpenLetter = (pluginId: string): boolean =>
-  hasRecentClick(pluginId) || !isWithin(REOPEN_WAIT_MS, letterCloseTimes.get(pluginId));
+export function canOpenLetter(pluginId: string): boolean {
+  const closedAt = letterCloseTimes.get(pluginId);
+  if (!isWithin(REOPEN_WAIT_MS, closedAt)) return true;
+  return (clickTimes.get(pluginId) ?? 0) > closedAt!;
+}

@@ -282,14 +282,10 @@ test("a letter is sent with its seal", async () => {
   await expect.poll(async () => (await arrived())?.raw, { timeout: 20_000 }).toContain("X-Seal: ");
 });
 
-test("the largest file that a plug-in may save doesn't count as a flood", async () => {
-  const path = join(userData, "large.bin");
-  writeFileSync(chosen, path);
-  const frame = await frameOf("com.example.seal");
-  const letters = Math.floor((50 * 1024 * 1024) / 3) * 4;
-  await frame.evaluate(`nuvelo.ui.saveFile({ filename: "large.bin", base64: "A".repeat(${letters}) })`);
-  expect(statSync(path).size).toBe((letters / 4) * 3);
-});
+async function sayHello(): Promise<void> {
+  await program.page.keyboard.press("Control+k");
+  await program.page.getByRole("option", { name: /Say hello/ }).click();
+}
 
 test("the first plug-in of the guide says hello", async () => {
   const guide = readFileSync("docs/plug-ins.md", "utf8");
@@ -300,9 +296,22 @@ test("the first plug-in of the guide says hello", async () => {
   writeFileSync(join(folder, "background.js"), script!);
   await load(folder);
   await frameOf("com.example.hello");
-  await program.page.keyboard.press("Control+k");
-  await program.page.getByRole("option", { name: /Say hello/ }).click();
+  await sayHello();
   await program.page.getByText("Hello: Hello!").waitFor();
+});
+
+test("the largest file that a plug-in may save doesn't count as a flood", async () => {
+  const path = join(userData, "large.bin");
+  writeFileSync(chosen, path);
+  const frame = await frameOf("com.example.hello");
+  const letters = Math.floor((50 * 1024 * 1024) / 3) * 4;
+  const file = `{ filename: "large.bin", base64: "A".repeat(${letters}) }`;
+  const saved = frame.evaluate(`nuvelo.ui.saveFile(${file})`).then(() => true);
+  // A busy machine takes longer to pass the file on than a click counts.
+  const isSaved = () => Promise.race([saved, program.page.waitForTimeout(1000).then(() => false)]);
+  do await sayHello();
+  while (!(await isSaved()));
+  expect(statSync(path).size).toBe((letters / 4) * 3);
 });
 
 test("a plug-in can load its large file, but is switched off if it does so endlessly", async () => {
@@ -581,9 +590,15 @@ test("one that requests a flood of answers doesn't block the window", async () =
   await expect.poll(isQuick).toBe(true);
 });
 
+async function showWeather(): Promise<void> {
+  await program.page.keyboard.press("Control+k");
+  await program.page.getByRole("option", { name: /Show the weather/ }).click();
+}
+
 test("a dialog that the user closes stays closed, even after the plug-in restarts", async () => {
   const frame = await restart();
   await frame.evaluate("void coverWindow()");
+  await showWeather();
   const cover = program.page.getByRole("dialog", { name: "Nice Weather: Enter your PIN" });
   await cover.getByRole("button", { name: "Close" }).click();
   await program.page.waitForTimeout(1000);
@@ -597,8 +612,7 @@ test("a noisy plug-in gets ten notices, and ten more each time the user invokes 
   const frame = await restart();
   const refusals = ["too many of these within a minute"];
   for (let round = 0; round < 2; round++) {
-    await program.page.keyboard.press("Control+k");
-    await program.page.getByRole("option", { name: /Show the weather/ }).click();
+    await showWeather();
     expect(await frame.evaluate("shout()")).toEqual({ shown: 10, refusals });
   }
   expect(await frame.evaluate("nuvelo.ui.showSidebar().catch(({ message }) => [message])")).toEqual(refusals);

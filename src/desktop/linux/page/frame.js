@@ -7,6 +7,12 @@
 const { port1: toPage, port2: ofPage } = new MessageChannel();
 parent.postMessage(null, "*", [ofPage]);
 
+/** A page that hangs gets the user's clicks late, when they may be busy elsewhere. */
+const LATE_MS = 1000;
+const ageOf = (/** @type {Event} */ { timeStamp }) => performance.now() - timeStamp;
+const report = (/** @type {string} */ action, /** @type {Event} */ event) =>
+  event.isTrusted && toPage.postMessage({ action, age: ageOf(event) });
+
 /** Whether the user has entered this frame. Only the top page may say so, not a frame in between. */
 let isEntered = false;
 if (parent === top) {
@@ -34,22 +40,18 @@ addEventListener("keydown", hide, true);
 addEventListener("keyup", hide, true);
 
 addEventListener("pointerdown", enter, true);
-function enter(/** @type {Event} */ { isTrusted }) {
-  if (!isTrusted) return;
-  isEntered = true;
-  toPage.postMessage("press");
+function enter(/** @type {Event} */ event) {
+  // Otherwise the page decides, and says so.
+  if (event.isTrusted && ageOf(event) < LATE_MS) isEntered = true;
+  report("press", event);
 }
 // Also a control that is pressed with the keyboard, but never a click that a script made up.
-addEventListener("click", ({ isTrusted }) => isTrusted && toPage.postMessage("click"), true);
-addEventListener(
-  "keydown",
-  (event) => event.isTrusted && event.key === "Tab" && toPage.postMessage("tab"),
-  true,
-);
+addEventListener("click", (event) => report("click", event), true);
+addEventListener("keydown", (event) => event.key === "Tab" && report("tab", event), true);
 
 // In the bubble phase, since the frame's own scripts may have handled the key.
-addEventListener("keydown", ({ isTrusted, key, defaultPrevented }) => {
-  if (isTrusted && key === "Escape" && !defaultPrevented) toPage.postMessage("escape");
+addEventListener("keydown", (event) => {
+  if (event.key === "Escape" && !event.defaultPrevented) report("escape", event);
 });
 
 /** The browser opens a new window for these clicks, despite the sandbox. The core closes any that get past this. */

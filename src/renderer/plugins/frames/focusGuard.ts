@@ -16,6 +16,15 @@ const POLL_MS = 50;
 const CLICK_REPORT_MS = 150;
 /** How long the focus may take to get back to where it was stolen from. */
 const RECLAIM_MS = 500;
+/** A frame that reports the user's action later than this was hanging. */
+const LATE_MS = 1000;
+
+/** What the guard in a frame (`frame.js`) has seen the user do there. */
+interface FrameReport {
+  action: "press" | "click" | "tab" | "escape";
+  /** How long ago that was, in milliseconds. */
+  age: number;
+}
 
 interface FrameGuard {
   /** Reports the user's actions in the frame, and tells it whether the user is in it. Null until it arrives. */
@@ -35,6 +44,8 @@ let lastFocused: HTMLElement | null = null;
 /** A frame that has the focus for no known reason, perhaps from a click that hasn't been reported yet. */
 let unexplainedFocus: { frame: RegisteredFrame; since: number } | null = null;
 let reclaimedAt = Number.NEGATIVE_INFINITY;
+/** When the user last clicked or pressed a key in the program's own page. */
+let lastInputAt = Number.NEGATIVE_INFINITY;
 let polling: ReturnType<typeof setInterval> | undefined;
 
 function guardOf(frame: RegisteredFrame): FrameGuard {
@@ -55,11 +66,14 @@ export function tryConnectGuard(frame: RegisteredFrame, port: MessagePort): bool
   if (guard.port) return false;
   guard.port = port;
   frame.element.focus = () => returnFocus(frame);
-  port.onmessage = ({ data }) => {
-    if (data === "click") noteClick(frame.pluginId);
-    if (data === "tab") reasons.lastTabAt = performance.now();
-    if (data === "press") onFramePress(frame);
-    if (data === "escape" && frame.surface === "dialog") {
+  port.onmessage = ({ data: { action, age } }: MessageEvent<FrameReport>) => {
+    const at = performance.now() - age;
+    // The page was hanging, and the user has gone on elsewhere.
+    if (age > LATE_MS && at < lastInputAt) return;
+    if (action === "click") noteClick(frame.pluginId, at);
+    if (action === "tab") reasons.lastTabAt = performance.now();
+    if (action === "press") onFramePress(frame);
+    if (action === "escape" && frame.surface === "dialog") {
       frame.element.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
     }
   };
@@ -76,12 +90,18 @@ function onFramePress(frame: RegisteredFrame): void {
 }
 
 export function startFocusGuard(): void {
+  addEventListener("keydown", noteInput, true);
+  addEventListener("pointerdown", noteInput, true);
   addEventListener("keydown", dropStrayKey, true);
   addEventListener("keydown", noteTab, true);
   addEventListener("pointerdown", ({ isTrusted }) => isTrusted && (reasons.lastPress = null), true);
   addEventListener("focusin", onFocusInPage);
   addEventListener("focus", onFocusBackInPage);
   addEventListener("blur", onFocusLeftPage);
+}
+
+function noteInput({ isTrusted, timeStamp }: Event): void {
+  if (isTrusted) lastInputAt = timeStamp;
 }
 
 /** While the focus moves to or from a frame, a key meant for a text field can reach the page and act as a shortcut. */

@@ -19,6 +19,7 @@ import {
   type RegisteredFrame,
   removeMisbehavingFrame,
 } from "./frames";
+import { startInputPauses } from "./inputPause";
 import { runRendererOp } from "./operations";
 import { withRawMailAsBlob, withRawMailAsBytes } from "./rawMessages";
 import {
@@ -36,6 +37,7 @@ import { hasRecentClick } from "./uiLimits";
 export function relayFrameMessages(): void {
   window.addEventListener("message", onMessage);
   startFocusGuard();
+  startInputPauses();
 
   mail.on("plugins:hook", async ({ pluginId, message }) => {
     const frame = framesOf(pluginId).find(({ surface, ready }) => surface === "background" && ready);

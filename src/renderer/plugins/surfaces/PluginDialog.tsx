@@ -2,6 +2,7 @@ import { Power, X } from "lucide-react";
 import { useT } from "../../i18n/useT";
 import { IconButton } from "../../ui/IconButton";
 import { Modal, ModalTitle } from "../../ui/Modal";
+import { noteCloseRequest } from "../frames/inputPause";
 import { forgetClicks } from "../frames/uiLimits";
 import { frameKey, type PluginDialogSpec, usePluginStore } from "../pluginStore";
 import { PluginFrame } from "./PluginFrame";
@@ -15,6 +16,7 @@ export function PluginDialog({ dialog }: { dialog: PluginDialogSpec }) {
   const name = plugin?.manifest.name ?? pluginId;
   const title = dialog.title ?? name;
   const close = () => {
+    noteCloseRequest();
     forgetClicks();
     closeDialog();
   };

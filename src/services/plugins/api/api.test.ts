@@ -98,16 +98,27 @@ describe("calls of plug-ins", () => {
     expect(answer).toBe(`${code}: ${message}`);
   });
 
-  it("include every method that the SDK calls", async () => {
+  it("include every method that the SDK calls, some of them only after a click", async () => {
     await test.install({ permissions: PLUGIN_PERMISSIONS });
     const calls = new Set([...SDK.matchAll(/call\("([\w.]+)"/g)].map(([, method]) => method!));
     expect(calls.size).toBe(43);
-    const context = { surface: "background", ...test.looking } as const;
+    const context = { surface: "background", ...test.looking, hasRecentClick: false } as const;
+    const refused: string[] = [];
     for (const method of calls) {
       const request = { nuvelo: 1, type: "request", id: "1", method };
       const { response } = await test.plugins.rpc("com.example.sums", request, context);
-      expect([method, response.error?.message]).not.toEqual([method, `Unknown method ${method}`]);
+      const message = response.error?.message ?? "";
+      expect([method, message]).not.toEqual([method, `Unknown method ${method}`]);
+      if (message.startsWith("only within 5 seconds after the user clicks")) refused.push(method);
     }
+    expect(refused).toEqual([
+      "mail.unsubscribe",
+      "ui.showSidebar",
+      "ui.openDialog",
+      "ui.saveFile",
+      "auth.signIn",
+      "account.authorize",
+    ]);
   });
 
   it("keep values and secrets, each plug-in its own", async () => {

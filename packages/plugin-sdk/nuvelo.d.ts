@@ -1,6 +1,7 @@
 /**
  * The `nuvelo` global that a plug-in's pages and scripts use. Every call goes to Nuvelo Mail and returns a
- * promise; a refused call rejects with a `nuvelo.PluginError`.
+ * promise; a refused call rejects with a `nuvelo.PluginError`. A recent click is one that the user has made in the
+ * plug-in in the last 5 seconds; running one of its commands counts, too.
  */
 
 interface NuveloAddress {
@@ -153,7 +154,7 @@ interface Nuvelo {
       attachmentId: string,
       options?: { messageId?: string },
     ): Promise<NuveloFile & { id: string; size: number }>;
-    /** Unsubscribes from the mailing list of the open message. Needs `mail.unsubscribe`. */
+    /** Unsubscribes from the mailing list of the open message. Needs `mail.unsubscribe` and a recent click. */
     unsubscribe(options?: { prefer?: "one-click" | "link" | "mailto" }): Promise<{
       method: "one-click" | "link" | "mailto" | "none";
       ok: boolean;
@@ -177,7 +178,7 @@ interface Nuvelo {
     ): Promise<NuveloDraftAttachment & { base64: string; offset?: number }>;
     removeAttachment(index: number, options?: NuveloOnDraft): Promise<null>;
     replaceAttachment(index: number, file: NuveloFile, options?: NuveloOnDraft): Promise<null>;
-    /** Opens a new draft. Only the user sends it. */
+    /** Opens a new draft, minimised unless there was a recent click. Only the user sends it. */
     open(request: {
       to?: string | string[];
       cc?: string | string[];
@@ -217,12 +218,14 @@ interface Nuvelo {
   };
 
   ui: {
+    /** Needs a recent click. */
     showSidebar(): Promise<null>;
     showToast(text: string): Promise<null>;
-    /** Resolves when the dialog closes, so a command that awaits it may time out. */
+    /** Needs a recent click. Resolves when the dialog closes, so a command that awaits it may time out. */
     openDialog(options: { entry: string; title?: string; width?: number; height?: number }): Promise<null>;
     closeDialog(): Promise<{ closed: boolean }>;
     registerCommand(command: { id: string; title: string }): Promise<null>;
+    /** Needs a recent click. */
     saveFile(
       file: { filename: string } & ({ text: string } | { base64: string }),
     ): Promise<{ saved: false } | { saved: true; filename: string }>;
@@ -233,13 +236,13 @@ interface Nuvelo {
   };
 
   auth: {
-    /** Needs `auth.signIn`. */
+    /** Needs `auth.signIn` and a recent click. */
     signIn(request: NuveloSignIn): Promise<NuveloSignInResult>;
     createPkce(): Promise<{ verifier: string; challenge: string; method: "S256" }>;
   };
 
   account: {
-    /** Needs `account.kestro`. */
+    /** Needs `account.kestro` and a recent click. */
     authorize(request: NuveloSignIn): Promise<NuveloSignInResult>;
   };
 

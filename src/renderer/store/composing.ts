@@ -60,8 +60,11 @@ async function createReply(messageId: string, kind: ReplyKind): Promise<Draft> {
 }
 
 export function composeActions(set: SetStore, get: GetStore): ComposeActions {
-  function setOpenDrafts(composers: Draft[]): void {
-    set({ composers });
+  function setOpenDrafts(composers: Draft[], unaskedIds = get().unaskedLetterIds): void {
+    set({
+      composers,
+      unaskedLetterIds: unaskedIds.filter((id) => composers.some((draft) => draft.id === id)),
+    });
     // The core sends a scheduled draft only after its compose window is closed.
     void mail.compose.setOpenDrafts(composers.map(({ id }) => id));
   }
@@ -114,13 +117,10 @@ export function composeActions(set: SetStore, get: GetStore): ComposeActions {
 
     openCompose(draft, { isUnasked } = { isUnasked: false }) {
       const { composers, unaskedLetterIds } = get();
-      if (composers.some((composer) => composer.id === draft.id)) {
+      if (composers.some((composer) => composer.id === draft.id))
         composeSignals.emit("openedAgain", draft.id);
-        return;
-      }
-      const others = unaskedLetterIds.filter((id) => id !== draft.id);
-      set({ unaskedLetterIds: isUnasked ? [...others, draft.id] : others });
-      setOpenDrafts([...composers, draft]);
+      else
+        setOpenDrafts([...composers, draft], isUnasked ? [...unaskedLetterIds, draft.id] : unaskedLetterIds);
     },
     updateCompose(draft) {
       set({ composers: get().composers.map((composer) => (composer.id === draft.id ? draft : composer)) });

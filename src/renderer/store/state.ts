@@ -81,7 +81,7 @@ export interface ViewState {
   route: AppRoute;
   /** The drafts open in compose windows, oldest first. */
   composers: Draft[];
-  /** The letters that were opened without the user asking for them. */
+  /** Those of them that were opened without the user asking for them. */
   unaskedLetterIds: readonly string[];
   undo: UndoNotice | null;
   toast: string | null;

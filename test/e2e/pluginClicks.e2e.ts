@@ -164,6 +164,21 @@ test("its letters come back only after a pause or a click", async () => {
   expect(await open()).toBe("The user has just closed a letter of this plugin");
 });
 
+test("its panel gets the keyboard by the Tab key only if the letter has no use for the key", async () => {
+  const { page } = program;
+  const panel = await pluginFrame(page, PUSHY, "page.html");
+  const text = await compose("List");
+  await page.keyboard.type("* one");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("two");
+  await panel.evaluate("void setTimeout(() => document.querySelector('input').focus(), 300)");
+  await page.keyboard.press("Tab");
+  await page.waitForTimeout(600);
+  await page.keyboard.type("three");
+  expect(await text.locator("ul ul").innerText()).toBe("twothree");
+  await letter("List").getByRole("button", { name: "Discard draft" }).click();
+});
+
 test("after its command, a plug-in may do all that", async () => {
   const { page } = program;
   expect(await runCommand(ASSERTIVE_CALLS[0]!)).toEqual({ saved: true, filename: "saved" });

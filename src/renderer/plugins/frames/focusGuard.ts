@@ -112,8 +112,11 @@ function dropStrayKey(event: KeyboardEvent): void {
   event.stopImmediatePropagation();
 }
 
-function noteTab({ key }: KeyboardEvent): void {
-  if (key === "Tab") reasons.lastTabAt = performance.now();
+function noteTab(event: KeyboardEvent): void {
+  if (event.key !== "Tab") return;
+  reasons.lastTabAt = performance.now();
+  // In a letter it can indent a list, for example. Then the focus stays, and no frame may take it.
+  setTimeout(() => event.defaultPrevented && (reasons.lastTabAt = Number.NEGATIVE_INFINITY));
 }
 
 function onFocusInPage({ target }: FocusEvent): void {

@@ -14,6 +14,7 @@ function insertLines(editor: Editor, lines: string[], takesKeyboard: boolean): v
   ]);
   editor
     .chain()
+    // `false` leaves the focus where it is.
     .focus(takesKeyboard ? null : false)
     .insertContent(content)
     .run();

@@ -13,6 +13,7 @@ export function insertHtml(editor: Editor, html: string, takesKeyboard = true): 
   const place = isOnSignature ? (hasUserContent(doc) ? selection.to : 0) : selection;
   editor
     .chain()
+    // `false` leaves the focus where it is.
     .focus(takesKeyboard ? null : false)
     .insertContentAt(place, content)
     .run();

@@ -256,6 +256,31 @@ describe("authentication results of a forwarded mail", () => {
       "fail unknown unknown",
     ],
     [
+      "don't count in a provider's name if the sender's name has no-break spaces",
+      [
+        "Received: from x\u00a0by\u00a0mx.google.com ([192.0.2.1]) by mx.own.example",
+        results("mx.google.com"),
+      ],
+      "fail unknown unknown",
+    ],
+    [
+      "don't count in a provider's name if only the sender's certificate names the provider",
+      [
+        'Received: from a ([192.0.2.1]) (Client CN "(b) by mx.google.com (c)") by mx.own.example',
+        results("mx.google.com"),
+      ],
+      "fail unknown unknown",
+    ],
+    [
+      "don't count below a hop that only the sender's certificate calls a delivery to the mailbox",
+      [
+        'Received: from forged.example ([192.0.2.1]) (Client CN "(b) with LMTP (c)") by mx.own.example',
+        results("mx.own.example"),
+        "Received: from a by forged.example",
+      ],
+      "unknown unknown unknown",
+    ],
+    [
       "don't count if the sender added the one that the provider left out",
       [
         `Received: ${sender} by mx.google.com`,

@@ -145,7 +145,8 @@ function decodeNumericReferences(html: string): string {
 /** The raw bytes of a line arrive as one character each. */
 function fieldValue(line: string): string {
   const value = line.slice(line.indexOf(":") + 1).replace(/\r?\n(?=[ \t])/g, "");
-  return Buffer.from(value.trim(), "latin1").toString();
+  // Trimmed last, since the end of a letter such as "à" looks like a blank.
+  return Buffer.from(value, "latin1").toString().trim();
 }
 
 function headerMap(mail: ParsedMail): HeaderMap {

@@ -171,7 +171,9 @@ function flattenAddresses(list: readonly AddressEntry[] | undefined): EmailAddre
   return (list ?? [])
     .flatMap((entry) => entry.group ?? [entry])
     .flatMap(({ name, address }) =>
-      address ? [{ name: safeDisplayName(withoutBidiOverrides(name ?? "")), email: address }] : [],
+      address
+        ? [{ name: safeDisplayName(withoutBidiOverrides(name ?? "")), email: withoutBidiOverrides(address) }]
+        : [],
     );
 }
 

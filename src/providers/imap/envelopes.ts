@@ -191,7 +191,7 @@ const firstId = (field: string | undefined): string | null => /<([^>]+)>/.exec(f
 
 function toEmailAddresses(list: MessageAddressObject[] | undefined): EmailAddress[] {
   return (list ?? []).flatMap(({ name, address }) =>
-    address ? [{ name: safeDisplayName(shortenForList(name)), email: address }] : [],
+    address ? [{ name: safeDisplayName(shortenForList(name)), email: withoutBidiOverrides(address) }] : [],
   );
 }
 

@@ -1,5 +1,4 @@
 import { normalizeContentId } from "../../common/html/shownPictures";
-import { isSvgBomb } from "../../common/svgBomb";
 
 export const PLACEHOLDER_PICTURE =
   "data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==";
@@ -86,28 +85,10 @@ export function blockRemoteImages(body: HTMLElement): number {
 }
 
 /** A URL as the browser reads it: without leading spaces and control characters, or any tabs and line breaks. */
-const trimUrl = (url: string) => url.replace(/^[\x00-\x20]+|[\t\n\r]/g, "");
+export const trimUrl = (url: string) => url.replace(/^[\x00-\x20]+|[\t\n\r]/g, "");
 
 /** Whether a picture's URL points to the network. After `http:`, browsers accept any number of slashes. */
 export const isRemoteUrl = (url: string): boolean => REMOTE.test(trimUrl(url));
-
-/** Whether a picture's URL holds an SVG drawing that could hang the window. */
-export function isSvgBombUrl(url: string): boolean {
-  const [, type, data = ""] = /^data:\s*(image\/svg[^,]*),(.*)$/i.exec(trimUrl(url)) ?? [];
-  if (!type) return false;
-  try {
-    const content = decodeURIComponent(data);
-    return isSvgBomb(/;\s*base64\s*$/i.test(type) ? atob(content) : content);
-  } catch {
-    return true;
-  }
-}
-
-export function removeSvgBombs(body: HTMLElement): void {
-  for (const picture of body.querySelectorAll("img")) {
-    if (isSvgBombUrl(picture.getAttribute("src") ?? "")) replaceWithAltText(picture);
-  }
-}
 
 export function withoutRemoteCssPictures(css: string): { css: string; count: number } {
   let count = 0;

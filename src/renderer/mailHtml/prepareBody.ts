@@ -3,7 +3,8 @@ import type { BodyPieces } from "./foldQuotes";
 import { removeHeavyStyles } from "./heavyStyles";
 import { removeHeavyCellSpans } from "./heavyTables";
 import { limitCombiningMarks } from "./limitCombiningMarks";
-import { blockRemoteImages, removeSvgBombs, resolveCidImages } from "./pictures";
+import { PictureBombRemover } from "./pictureBombs";
+import { blockRemoteImages, resolveCidImages } from "./pictures";
 import { sanitize } from "./sanitize";
 import { serialise } from "./serialise";
 import { shorten } from "./shorten";
@@ -34,6 +35,7 @@ export function prepareBody(
   let blockedCount = 0;
   let isShortened = false;
   let attributes: CleanBody["attributes"] | undefined;
+  const pictureBombs = new PictureBombRemover();
   const clean = (html: string) => {
     if (!html) return "";
     const shown = whole ? html : shorten(html);
@@ -43,9 +45,9 @@ export function prepareBody(
     removeFrameOverrides(body);
     removeHeavyStyles(root);
     removeHeavyCellSpans(root);
-    removeSvgBombs(root);
     limitCombiningMarks(root);
     resolveCidImages(root, resolveCid);
+    pictureBombs.removeFrom(root);
     if (!allowsRemotePictures) blockedCount += blockRemoteImages(root);
     attributes ??= bodyAttributes(body);
     return serialise(body);

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { normalizeContentId } from "../../common/html/shownPictures";
 import { keepNewest } from "../../common/keepNewest";
 import type { Attachment } from "../../common/records/messages";
-import { isSvgBombUrl } from "../mailHtml/pictures";
+import { isPictureBombUrl } from "../mailHtml/pictureBombs";
 
 /** Each picture takes up to 13 MB as text. Keep enough for going back and forth, not a whole day's worth. */
 const CACHED_MAX = 24;
@@ -26,7 +26,7 @@ function attachmentDataUrl(id: string): Promise<string | null> {
 
 async function fetchDataUrl(id: string): Promise<string | null> {
   const url = await mail.attachments.dataUrl(id);
-  return url && !isSvgBombUrl(url) ? url : null;
+  return url && !isPictureBombUrl(url) ? url : null;
 }
 
 /** Fetches a mail's inline pictures, by content id. Stops early once `isWanted` returns false. */

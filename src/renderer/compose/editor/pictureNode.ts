@@ -1,5 +1,5 @@
 import Image from "@tiptap/extension-image";
-import { isSvgBombUrl } from "../../mailHtml/pictures";
+import { isPictureBombUrl } from "../../mailHtml/pictureBombs";
 import { holdPicture } from "../pagePictures";
 
 /** The width of a message's text, which is also the maximum width of a new picture. */
@@ -44,7 +44,7 @@ function widthAttrs(width: unknown): { width?: string; style?: string } {
 /** The source is untrusted, since a reply can quote a stranger's mail. */
 function parseSource(element: HTMLElement): string {
   const source = element.getAttribute("src") ?? "";
-  return isSvgBombUrl(source) ? "" : holdPicture(source);
+  return isPictureBombUrl(source) ? "" : holdPicture(source);
 }
 
 declare module "@tiptap/core" {

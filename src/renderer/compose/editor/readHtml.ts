@@ -1,6 +1,7 @@
 import { SIGNATURE_MARKER } from "../../../common/signatures";
 import { removeHeavyCellSpans } from "../../mailHtml/heavyTables";
 import { limitNesting } from "../../mailHtml/nesting";
+import { PictureBombRemover } from "../../mailHtml/pictureBombs";
 import { copyBlockColoursToText } from "./blockColours";
 import { convertGapsToSpaces } from "./gaps";
 import { splitWhereNumbersJump } from "./numberedLists";
@@ -33,6 +34,7 @@ export function readHtml(html: string): HTMLElement {
 /** The editor drops most styles and some elements. This first converts them to markup that it keeps. */
 export function convertStylesToMarkup(page: Document): void {
   const { body } = page;
+  new PictureBombRemover().removeFrom(body);
   // The writer's signature is sent as it was designed.
   const signatures = [...body.querySelectorAll(`div[${SIGNATURE_MARKER}]`)].map((block) => {
     const content = [...block.childNodes];

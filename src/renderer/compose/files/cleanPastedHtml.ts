@@ -1,3 +1,4 @@
+import { PictureBombRemover } from "../../mailHtml/pictureBombs";
 import { copyBlockColoursToText } from "../editor/blockColours";
 import { PASTED_COLOUR_MARKER } from "../editor/readableColours";
 import { convertStylesToMarkup } from "../editor/readHtml";
@@ -105,7 +106,8 @@ export function cleanPastedHtml(html: string): string {
     for (const element of body.querySelectorAll(`[${EDITOR_COPY_MARKER}]`)) {
       element.setAttribute(EDITOR_COPY_MARKER, sanitizeCopyMark(element.getAttribute(EDITOR_COPY_MARKER)!));
     }
-    // The rest is already clean.
+    // The rest is already clean, unless the mark is forged.
+    new PictureBombRemover().removeFrom(body);
     return body.innerHTML;
   }
   const text = html

@@ -1,3 +1,4 @@
+import { isTooLargeFor } from "../../../common/decompressionBomb";
 import { MB } from "../../../common/messageSize";
 import { CONTENT_PX } from "../editor/pictureNode";
 import { blobToDataUrl } from "./dataUrl";
@@ -16,13 +17,18 @@ export interface InlineImage {
   width: number | null;
 }
 
-/** Prepares a picture for the text. Small or animated ones are unchanged; others are redrawn at a sendable size. */
+/**
+ * Prepares a picture for the text. Small or animated ones are unchanged; others are redrawn at a sendable size, as are
+ * those with so many pixels that the letter couldn't be opened again with them.
+ */
 export async function inlineImage(picture: Blob): Promise<InlineImage> {
   const bitmap = await decodePicture(picture);
   try {
     const { type, size } = picture;
     const isSmall = size <= INLINE_KEEP_BYTES && (type === "image/png" || type === "image/jpeg");
-    if (!bitmap || type === "image/gif" || isSmall) {
+    const isKept =
+      (type === "image/gif" || isSmall) && bitmap && !isTooLargeFor(bitmap.width * bitmap.height, size);
+    if (!bitmap || isKept) {
       return { src: await blobToDataUrl(picture), width: bitmap ? Math.min(bitmap.width, CONTENT_PX) : null };
     }
     const target = shrinkDimensions(bitmap.width, bitmap.height);

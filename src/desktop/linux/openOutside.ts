@@ -2,6 +2,7 @@ import { spawn } from "node:child_process";
 import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
+import { formatMailto, parseMailto } from "../../common/mailto";
 import type { LoginItem } from "../desktop";
 
 /** The opener may keep running along with the program it started. After this time it counts as a success. */
@@ -9,7 +10,10 @@ const ACCEPTED_AFTER_MS = 3000;
 
 export function openUrl(address: string): void {
   // Other schemes could start any program that registered itself for one.
-  if (/^(https?|mailto):/i.test(address)) void open(address);
+  if (/^https?:/i.test(address)) void open(address);
+  const letter = parseMailto(address);
+  // Some mail programs would also attach the files that a link names.
+  if (letter) void open(formatMailto(letter));
 }
 
 export function openPath(path: string): Promise<string> {

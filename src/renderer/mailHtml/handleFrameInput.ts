@@ -2,7 +2,7 @@ import { showFailure } from "../toasts/showFailure";
 import { shortcutKey } from "../ui/shortcutKey";
 import { restoreColoursForCopy } from "./adaptForDark";
 import { pillAt } from "./foldMarkup";
-import { canOpenLink, isMisleadingLink } from "./links";
+import { canOpenLink, isMailtoLink, isMisleadingLink } from "./links";
 import type { WrittenFrame } from "./mailFrames";
 
 export interface SuspiciousLink {
@@ -16,16 +16,16 @@ interface FrameHandlers {
   onToggleQuote(): void;
   /** Called for a link that shows one site and opens another. */
   onSuspiciousLink(link: SuspiciousLink): void;
+  /** Called for the link of an e-mail address. */
+  onMailtoLink(href: string): void;
 }
 
 /**
  * Handles all user input in a mail, so that its content never acts on its own. Returns a function that stops
  * this.
  */
-export function handleFrameInput(
-  { element, doc, token }: WrittenFrame,
-  { onInteract, onToggleQuote, onSuspiciousLink }: FrameHandlers,
-): () => void {
+export function handleFrameInput({ element, doc, token }: WrittenFrame, handlers: FrameHandlers): () => void {
+  const { onInteract, onToggleQuote } = handlers;
   const onPointerDown = () => {
     // The page's menus close on a click outside them, but clicks in the frame don't reach the page.
     element.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
@@ -53,7 +53,7 @@ export function handleFrameInput(
     // Ignore the second click of a double click: the first may have opened this mail in place of the list.
     if (event.detail > 1) return;
     if (onPill && event.button === 0) onToggleQuote();
-    else if (link && event.button < 2) openMailLink(link, onSuspiciousLink);
+    else if (link && event.button < 2) openMailLink(link, handlers);
   };
   /**
    * Dragged HTML already has the dark page's colours, which are unreadable elsewhere, so drag only the text.
@@ -82,8 +82,12 @@ function isForText(event: KeyboardEvent): boolean {
   return (key === "Enter" || key === " ") && (target as Element).closest("a, button, summary") !== null;
 }
 
-function openMailLink(link: HTMLAnchorElement, onSuspiciousLink: FrameHandlers["onSuspiciousLink"]): void {
+function openMailLink(
+  link: HTMLAnchorElement,
+  { onSuspiciousLink, onMailtoLink }: Pick<FrameHandlers, "onSuspiciousLink" | "onMailtoLink">,
+): void {
   const href = link.getAttribute("href") ?? "";
+  if (isMailtoLink(href)) onMailtoLink(href);
   if (!canOpenLink(href)) return;
   // biome-ignore lint/performance/useDomNodeTextContent: hidden text is not part of what the user clicks on
   const text = link.innerText.trim();

@@ -31,7 +31,8 @@ function hostOf(address: string): string {
   return URL.parse(address)?.hostname.replace(/^www\./, "") ?? "";
 }
 
-/** Whether a link may be opened outside the app. Any other link in a mail does nothing. */
-export function canOpenLink(href: string): boolean {
-  return /^(?:https?|mailto):/i.test(href);
-}
+/** Whether a link may be opened outside the app. */
+export const canOpenLink = (href: string): boolean => /^https?:/i.test(href);
+
+/** Whether a link opens a new letter. Any other link in a mail does nothing. */
+export const isMailtoLink = (href: string): boolean => /^mailto:/i.test(href);

@@ -57,7 +57,7 @@ it("detects links that show one site and open another", () => {
     expect([text, href, isMisleadingLink(text, href)]).toEqual([text, href, expected]);
   }
   expect(
-    ["HTTP://a.example", "mailto:a@b.example", "file:///etc", "javascript:1", "#top"].map(canOpenLink),
+    ["HTTP://a.example", "https://a.example", "file:///etc", "javascript:1", "#top"].map(canOpenLink),
   ).toEqual([true, true, false, false, false]);
 });
 

@@ -20,6 +20,7 @@ interface MailFrameProps {
   focused: boolean;
   onInteract: () => void;
   onSuspiciousLink: (link: SuspiciousLink) => void;
+  onMailtoLink: (href: string) => void;
 }
 
 /**
@@ -53,6 +54,7 @@ export function MailFrame(props: MailFrameProps) {
       onInteract: () => latest.current.onInteract(),
       onToggleQuote: toggleQuote,
       onSuspiciousLink: (link) => latest.current.onSuspiciousLink(link),
+      onMailtoLink: (href) => latest.current.onMailtoLink(href),
     });
     return () => {
       shown.stopTrackingHeight();

@@ -104,6 +104,7 @@ export const MessageCard = memo(function MessageCard({
           )}
           {translation === null ? (
             <CardBody
+              message={message}
               content={content}
               shownBody={shownBody}
               isWhole={showWhole}
@@ -152,6 +153,7 @@ const hasText = ({ html, text, security }: MessageBody) =>
   [html, text, security?.readerText].some((part) => part?.trim());
 
 function CardBody({
+  message,
   content: { loading, error, body, reload },
   shownBody,
   isWhole,
@@ -159,6 +161,7 @@ function CardBody({
   focused,
   onFocus,
 }: {
+  message: MessageSummary;
   content: MessageContentState & { reload: () => void };
   shownBody: CleanBody | null;
   isWhole: boolean;
@@ -195,6 +198,7 @@ function CardBody({
           focused={focused}
           onInteract={onFocus}
           onSuspiciousLink={setSuspiciousLink}
+          onMailtoLink={(href) => void useStore.getState().composeFromLink(href, message, body.headers)}
         />
       )}
       {body && !hasText(body) && <div className="h-3" />}

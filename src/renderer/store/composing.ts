@@ -1,9 +1,14 @@
 import { draftIdFromMessageId } from "../../common/draftMessageIds";
 import { Emitter } from "../../common/emitter";
+import { type MailtoLink, parseMailto } from "../../common/mailto";
+import type { HeaderMap } from "../../common/records/categories";
 import type { Draft } from "../../common/records/drafts";
 import type { MessageSummary } from "../../common/records/messages";
+import { linesToHtml } from "../../common/textToHtml";
+import { parseAddresses } from "../format/addresses";
 import { fullDate } from "../format/dates";
 import { t } from "../i18n/t";
+import { receivedAt } from "../people/rowPeople";
 import { setLetterSource } from "../recovery/letterSuspects";
 import { bufferTyping, discardTyping } from "../ui/typingBuffer";
 import { createUndoNotice, SHORT_UNDO_MS } from "./notices";
@@ -19,6 +24,8 @@ export interface ComposeActions {
   /** Opens a new message, or the account setup if there is no account. */
   composeNew(): Promise<void>;
   composeReply(messageId: string, kind: ReplyKind): Promise<void>;
+  /** Opens a new message for a `mailto:` link. It is sent from the address that the link's message arrived at. */
+  composeFromLink(url: string, message: MessageSummary, headers?: HeaderMap): Promise<void>;
   /** Reopens the draft behind a message in a Drafts folder. */
   editDraft(messageId: string): Promise<void>;
   reopenDraft(draftId: string): Promise<void>;
@@ -57,6 +64,17 @@ async function createReply(messageId: string, kind: ReplyKind): Promise<Draft> {
   // If drawing the letter hangs the page, the core knows that the quoted mail is to blame.
   setLetterSource(draft.id, { kind: "mail", id: messageId, isQuote: true });
   return draft;
+}
+
+async function createFromLink(link: MailtoLink, accountId: string, identityEmail: string): Promise<Draft> {
+  const draft = await mail.compose.newDraft(accountId, identityEmail);
+  return {
+    ...draft,
+    to: parseAddresses(link.to.join(",")),
+    cc: parseAddresses(link.cc.join(",")),
+    subject: link.subject,
+    html: link.text ? linesToHtml(link.text) + draft.html.replace(/^<p><\/p>/, "") : draft.html,
+  };
 }
 
 export function composeActions(set: SetStore, get: GetStore): ComposeActions {
@@ -112,6 +130,12 @@ export function composeActions(set: SetStore, get: GetStore): ComposeActions {
     },
 
     composeReply: (messageId, kind) => openWhenLoaded(createReply(messageId, kind)),
+    async composeFromLink(url, message, headers) {
+      const link = parseMailto(url);
+      const account = get().accounts.find(({ id }) => id === message.accountId);
+      if (!link || !account) return;
+      await openWhenLoaded(createFromLink(link, account.id, receivedAt(account, message, headers)));
+    },
     editDraft: (messageId) => openWhenLoaded(mail.compose.openDraft(messageId)),
     reopenDraft: (draftId) => openWhenLoaded(mail.compose.getDraft(draftId)),
 

@@ -1,3 +1,4 @@
+import { parseMailto } from "../../../common/mailto";
 import type { HeaderMap } from "../../../common/records/categories";
 import { publicFetch, publicOrLoopbackFetch } from "../../../core/publicFetch";
 
@@ -24,7 +25,7 @@ export function parseListUnsubscribe(headers: HeaderMap, allowLoopback: boolean)
     if (!URL.canParse(target)) continue;
     const url = new URL(target);
     if (url.protocol === "mailto:") {
-      const mail = mailOf(url);
+      const mail = mailOf(target);
       if (mail) mailto.push(mail);
     } else if (isLink(target, allowLoopback) && !url.username && !url.password) {
       links.push(url.href);
@@ -37,18 +38,17 @@ export function parseListUnsubscribe(headers: HeaderMap, allowLoopback: boolean)
 const isLink = (target: string, allowLoopback: boolean) =>
   /^https:\/\//i.test(target) || (allowLoopback && /^http:\/\/(?:127\.0\.0\.1|localhost)[:/]/i.test(target));
 
-function mailOf({ pathname, searchParams }: URL): UnsubscribeWays["mailto"][number] | null {
-  let address: string;
-  try {
-    address = decodeURIComponent(pathname).trim();
-  } catch {
-    return null;
-  }
-  if (address.length > ADDRESS_MAX || !/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(address)) return null;
+function mailOf(target: string): UnsubscribeWays["mailto"][number] | null {
+  // Lists often write a space as "+", as in a web address.
+  const link = parseMailto(target.replace(/\?.*/s, (query) => query.replaceAll("+", "%20")));
+  const [address = "", ...others] = link?.to ?? [];
+  // A "%" is left where the address can't be decoded.
+  const isUsable = address.length <= ADDRESS_MAX && /^[^\s@%]+@[^\s@%]+\.[^\s@%]+$/.test(address);
+  if (!link || !isUsable || others.length > 0) return null;
   return {
     address,
-    subject: (searchParams.get("subject") ?? "unsubscribe").slice(0, 200),
-    body: (searchParams.get("body") ?? "").slice(0, 1000),
+    subject: (link.subject || "unsubscribe").slice(0, 200),
+    body: link.text.slice(0, 1000),
   };
 }
 

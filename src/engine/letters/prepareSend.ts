@@ -31,7 +31,7 @@ export interface PreparedSend {
 
 interface SendSettings {
   trackingServiceUrl: string;
-  /** Whether the tracking service is set up. Without it, tracking pixels and links would lead nowhere. */
+  /** Whether read tracking is available. Otherwise its pixels and links lead nowhere, and receipts are not recorded. */
   canTrack: boolean;
   fromName: string;
   /** The pictures that the draft's text refers to instead of embedding them. */
@@ -53,14 +53,15 @@ export async function prepareSend(
 ): Promise<PreparedSend> {
   const { pixel, links, mdn } = draft.tracking;
   const { enabled, disclosure } = account.tracking;
-  const isTracked = canTrack && enabled && (pixel || links);
+  const mayTrack = canTrack && enabled;
+  const isTracked = mayTrack && (pixel || links);
   const plainHtml = stripTracking(draft.html, trackingServiceUrl);
   const html = isTracked && disclosure ? plainHtml + DISCLOSURE_HTML : plainHtml;
 
   const bracketedId = newMessageId(withAsciiDomain(draft.identityEmail).split("@")[1]);
   const messageId = bracketedId.slice(1, -1);
   const sendId = newId().replaceAll("-", "");
-  const requestMdn = enabled && mdn;
+  const requestMdn = mayTrack && mdn;
   const letter = withCurrentGuests(draft, fromName);
   const build = async (options: Pick<BuildRawOptions, "htmlOverride" | "keepBcc">) => {
     // Mail with many pictures is slow to build, so let the event loop run in between.

@@ -24,11 +24,10 @@ export function TrackingMenu({ tracking, allowed, onChange }: TrackingMenuProps)
   const button = useRef<HTMLButtonElement>(null);
   const [open, setOpen] = useState(false);
   const isReady = useTrackingReady();
-  const needsService = allowed && (tracking.pixel || tracking.links);
-  const isBlocked = needsService && !isReady;
-  const on = !isBlocked && (needsService || (allowed && tracking.mdn));
+  const isWanted = allowed && CHOICES.some(([key]) => tracking[key]);
+  const on = isWanted && isReady;
   const stateLabel = t(
-    isBlocked ? "compose.trackingUnavailable" : on ? "compose.trackingOn" : "compose.trackingOff",
+    on ? "compose.trackingOn" : isWanted ? "compose.trackingUnavailable" : "compose.trackingOff",
   );
   return (
     <>

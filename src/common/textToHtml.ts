@@ -11,14 +11,29 @@ const wrapPreformatted = (content: string) =>
 /** Plain text as HTML that shows it as written, with its web addresses as links. */
 export const textToHtml = (text: string): string => wrapPreformatted(linkUrls(text));
 
-/** The same with a block for each line, so that an answer can be written between two of them. */
+/**
+ * The same with a block for each line, so that an answer can be written between two of them. Empty lines at the end are
+ * left out. Each line runs in the direction of its own text, which the letter's readers may not find out by themselves.
+ */
 export function linesToHtml(text: string): string {
-  const lines = text.replace(/\r?\n$/, "").split(/\r?\n/);
-  return wrapPreformatted(lines.map((line) => `<div>${linkUrls(line) || "<br>"}</div>`).join(""));
+  const lines = text.trimEnd().split(/\r?\n/);
+  const blocks = lines.map((line) => {
+    const direction = isRightToLeft(line) ? ' dir="rtl"' : "";
+    return `<div${direction}>${linkUrls(line) || "<br>"}</div>`;
+  });
+  return wrapPreformatted(blocks.join(""));
 }
 
 /** Plain text as HTML without any link. */
 export const textToUnlinkedHtml = (text: string): string => wrapPreformatted(escapeTextContent(text));
+
+const FIRST_LETTER = /[\p{L}\u200e\u200f]/u;
+/** Hebrew, Arabic and the scripts beside them, and the mark that stands for such a letter. */
+const RIGHT_TO_LEFT =
+  /[\u0590-\u08ff\u200f\ufb1d-\ufdff\ufe70-\ufefc\u{10800}-\u{10fff}\u{1e800}-\u{1efff}]/u;
+
+/** Browsers decide the same way where text has `dir="auto"`. */
+const isRightToLeft = (line: string) => RIGHT_TO_LEFT.test(FIRST_LETTER.exec(line)?.[0] ?? "");
 
 function linkUrls(text: string): string {
   const pieces = splitAtUrls(text).map(({ text, isUrl }) => {

@@ -80,6 +80,45 @@ describe("replies", () => {
     expect(await quoteFor("m", "replyAll")).toMatchObject({ to: [ann], cc: [bob] });
   });
 
+  it("leave out the addresses of the user's other accounts, unless there is nobody else", async () => {
+    const other = { email: "team@other.example", name: "", signatureHtml: "", isDefault: true };
+    program.store.upsertAccount(anAccount("other", { identities: [other] }));
+    const [me, mine, tagged] = ["me@example.org", "Team@Other.example", "team+x@other.example"].map((email) =>
+      address(email),
+    );
+    const [ann, bob] = [address("ann@example.net"), address("bob@example.net")];
+    const cases = [
+      { from: ann, to: [me!, mine!], cc: [bob, tagged!], answer: { to: [ann], cc: [bob] } },
+      { from: ann, replyTo: [mine!], to: [me!], answer: { to: [ann], cc: [] } },
+      { from: mine!, to: [me!, ann], cc: [bob], answer: { to: [ann], cc: [bob] } },
+      { from: me!, to: [mine!], cc: [bob], answer: { to: [bob], cc: [] } },
+      { from: me!, to: [me!], answer: { to: [me!], cc: [] } },
+      { from: mine!, to: [me!], answer: { to: [mine!], cc: [] } },
+    ];
+    for (const { answer, ...mail } of cases) {
+      receive({ cc: [], replyTo: [], ...mail }, "Hello");
+      expect(await program.engine.compose.quoteFor("m", "replyAll")).toMatchObject(answer);
+    }
+  });
+
+  it("quote plain text line by line, each in its own direction and with a date that is read anywhere", async () => {
+    receive({ date: "2026-12-28T12:00:00.000Z" }, "");
+    const { store, engine, desktop } = program;
+    store.setBody({
+      ...store.getBody("m")!,
+      html: null,
+      text: "Hi\n\n> 12 \u0645\u0631\u062d\u0628\u0627 a\nb \u05d0\n\n\n",
+    });
+    for (const locale of ["th-TH", "fa-IR", "ar-SA", "ja-JP-u-ca-japanese"]) {
+      Object.assign(desktop, { locale });
+      const { html } = await engine.compose.quoteFor("m", "reply");
+      expect(html).toMatch(/On [^<]*\b2026\b[^<]* wrote:/);
+      expect(html).toContain(
+        '<div>Hi</div><div><br></div><div dir="rtl">&gt; 12 \u0645\u0631\u062d\u0628\u0627 a</div><div>b \u05d0</div></div></blockquote>',
+      );
+    }
+  });
+
   it("go to the address that the sender wants answers at", async () => {
     const [ann, team] = [address("ann@example.net"), address("team@example.net")];
     receive({ from: ann, replyTo: [team], to: [address("me@example.org")] }, "Hello");
@@ -250,6 +289,20 @@ it("keeps the files of forwarded mail encrypted until they are sent", async () =
   expect(Buffer.from(raw).includes(Buffer.from(text).toString("base64"))).toBe(true);
 });
 
+it("forwards a picture as a file if it is too large to be shown in the text", async () => {
+  const { store, engine, folder } = program;
+  receive({}, '<p>Plan</p><img src="cid:plan">');
+  const stored = join(folder, "stored");
+  const header = "89504e470d0a1a0a0000000d4948445200003e8000003e80";
+  await engine.context.deps.vault.save(stored, Buffer.from(header, "hex"));
+  const part = { id: "a", messageId: "m", filename: "plan.png", mimeType: "image/png", size: 24 };
+  store.upsertAttachments([{ ...part, contentId: "plan", isInline: true, partRef: "2", localPath: stored }]);
+  const forward = await engine.compose.quoteFor("m", "forward");
+  expect(forward.attachments).toMatchObject([{ filename: "plan.png" }]);
+  expect(forward.html).not.toContain("data:");
+  expect((await engine.compose.quoteFor("m", "reply")).attachments).toEqual([]);
+});
+
 it("hides the keys of Bcc recipients from everybody else", async () => {
   const { compose } = program.engine;
   const draft = {
@@ -270,6 +323,17 @@ it("hides the keys of Bcc recipients from everybody else", async () => {
     ["d@example.net"],
   ]);
   expect(await recipients({ secure: null })).toHaveLength(1);
+});
+
+it("asks for a read receipt only while read tracking is available", async () => {
+  const account = program.store.getAccount("me")!;
+  const tracking = { pixel: false, links: false, mdn: true };
+  const draft = { ...program.engine.compose.newDraft("me"), to: [address("a@example.net")], tracking };
+  const asks = async (canTrack: boolean) => {
+    const { parts } = await prepareSend(draft, account, { canTrack, trackingServiceUrl: "", fromName: "Me" });
+    return Buffer.from(parts[0]!.raw).includes("Disposition-Notification-To: ");
+  };
+  expect([await asks(true), await asks(false)]).toEqual([true, false]);
 });
 
 it("invites the letter's final recipients", async () => {

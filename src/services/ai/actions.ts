@@ -1,6 +1,7 @@
 import { normalizeSender } from "../../common/addresses";
 import { buildRequest } from "../../common/calendar/writeICalendar";
 import { ownAddresses, sendingIdentity } from "../../common/identities";
+import { letterDate } from "../../common/letterDate";
 import type { Account } from "../../common/records/accounts";
 import type { ActionItems, InviteRequest } from "../../common/records/ai";
 import type { Draft } from "../../common/records/drafts";
@@ -49,8 +50,12 @@ export function createInvite(ai: AiContext, request: InviteRequest): Draft {
 
   const title = oneLine(request.title);
   const location = request.location && oneLine(request.location);
-  const attendees = peopleIn(message, account);
-  const lines = [title, start.toLocaleString(), ...(location ? [location] : [])];
+  const attendees = peopleIn(message, ownAddresses(ai.store.listAccounts()));
+  const lines = [
+    title,
+    letterDate(start, ai.engineContext.deps.desktop.locale),
+    ...(location ? [location] : []),
+  ];
   const text = `${lines.join("\n")}\n\nPlease accept or decline this invitation.`;
   const draft = newDraft(ai.engineContext, account.id);
   const security = ai.store.getBody(message.id)?.security;
@@ -89,8 +94,7 @@ function timeOf(text: string): Date | null {
   return Number.isNaN(time.getTime()) ? null : time;
 }
 
-function peopleIn({ from, to, cc }: MessageSummary, account: Account): EmailAddress[] {
-  const own = ownAddresses([account]);
+function peopleIn({ from, to, cc }: MessageSummary, own: ReadonlySet<string>): EmailAddress[] {
   const people = [...(from ? [from] : []), ...to, ...cc].filter(
     ({ email }) => !own.has(normalizeSender(email)),
   );

@@ -127,6 +127,40 @@ it("leaves out blurs and endless shadows, and keeps the styles that honest mail 
   expect(new Set(styles)).toEqual(new Set(["2 rgb(255, 0, 0) 1px 1px 0px none none", "auto none none none"]));
 });
 
+it("draws no embedded picture that would take gigabytes, alone or with others, nor does an answer", async () => {
+  /** A tiny file that declares a large picture. */
+  const gif = (side: string, note = "") =>
+    Buffer.from(`474946383961${side}${side}800000000000ffffff2c00000000010001000002024401003b${note}`, "hex");
+  const data = (file: Buffer) => `data:image/gif;base64,${file.toString("base64")}`;
+  const [giant, large] = ["803e", "0010"];
+  const percentEncoded = gif(giant!).toString("hex").replace(/../g, "%$&");
+  const url = data(gif(giant!));
+  const many = Array.from({ length: 9 }, (_, n) => `<img alt="m" src="${data(gif(large!, `0${n}`))}">`);
+  const frame = await open(`
+    <img alt="a" src="${url}"><img alt="b" src="${url}" style="background:url(${url})">
+    <img alt="c" src="data:image/png,${percentEncoded}"><table background="${url}"><tr><td>d</table>
+    <p style="background:url(${url.replace("data", "d\\61ta")})">e</p>
+    <style>p { --picture: "${url.replace("data", "d\\61ta")}"; background: image-set(var(--picture) 1x) }</style>
+    <style>h1 { color: rgb(1, 2, 3); content: "/*"; background: url(${url}) } /* */</style><h1>Honest</h1>
+    <b style="background:url(data:image/gif;base64,R0lGODlhAQABAAAAADs=)">f</b>${many.join("")}<p>The end</p>`);
+  const html = await frame.locator("html").evaluate((root) => root.outerHTML);
+  const shown = html.match(/data:image[^"')&]+/g) ?? [];
+  // Six large pictures fit into the memory that a mail may use.
+  expect(shown).toEqual([
+    "data:image/gif;base64,R0lGODlhAQABAAAAADs=",
+    ...many.slice(0, 6).map((img) => /data[^"]+/.exec(img)![0]),
+  ]);
+  expect(await frame.locator(".nuvelo-picture").allTextContents()).toEqual(["a", "b", "c", "m", "m", "m"]);
+  const colour = await frame
+    .locator("h1")
+    .evaluate((title) => title.ownerDocument.defaultView!.getComputedStyle(title).color);
+  expect(colour).toBe("rgb(1, 2, 3)");
+
+  await page.keyboard.press("r");
+  await page.locator(".tiptap").getByText("Honest").waitFor();
+  expect(await page.locator(".tiptap img[src]").count()).toBe(6);
+});
+
 it("leaves out rules that would let a small mail keep the window matching selectors for minutes", async () => {
   const rules = Array.from(
     { length: 3000 },
@@ -209,6 +243,43 @@ it("opens links externally, and asks first when a link's text names another site
       .contexts()
       .flatMap((context) => context.pages()),
   ).toHaveLength(1);
+});
+
+it("opens a letter for the link of an address, with nothing that its writer doesn't see", async () => {
+  const fields = "cc=c@x.org&bcc=spy@x.org&attach=/etc/passwd&subject=A%0D%0AB&body=One%0ATwo";
+  const frame = await open(`<a href="mailto:Ann%20%3Cann@x.org%3E?${fields}">Write</a><p>The end</p>`);
+  await frame.getByText("Write").click();
+  await page.locator(".tiptap").getByText("Two").waitFor();
+  await page.getByRole("button", { name: "Close (saves draft)" }).click();
+  await expect
+    .poll(() => core.program.store.listDrafts())
+    .toMatchObject([
+      {
+        accountId: core.messages("Boat")[0]!.accountId,
+        to: [{ name: "Ann", email: "ann@x.org" }],
+        cc: [{ name: "", email: "c@x.org" }],
+        bcc: [],
+        subject: "A B",
+        attachments: [],
+      },
+    ]);
+  expect(await given("shell:openExternal")).toEqual([]);
+});
+
+it("shows the address that an answer goes to, unless the user has saved the person's name", async () => {
+  const { store } = core.program;
+  const [mail] = core.messages("Boat");
+  const [bob, ann] = ["bob@nuvelo-test.example", "ann@x.org"].map((email) => ({ name: "Bob", email }));
+  store.upsertMessages([
+    { ...mail!, from: { name: "Bob", email: "bob@nuvelo.test" }, replyTo: [bob!], cc: [ann!] },
+  ]);
+  const contact = { sourceId: "1", collection: "", etag: null, phones: [], company: "", photo: null };
+  store.book.upsertContacts(null, "import", [{ ...contact, name: "Ann Lee", emails: ["ann@x.org"] }]);
+  await open("<p>The end</p>");
+  await page.keyboard.press("a");
+  await page.locator(".tiptap").getByText("The end").waitFor();
+  const recipients = page.locator("section span:has(> button[aria-label=Remove])");
+  await expect.poll(() => recipients.allTextContents()).toEqual(["Bobbob@nuvelo-test.example", "Ann Lee"]);
 });
 
 it("a mail that can't be drawn takes down its own card only", async () => {

@@ -171,6 +171,20 @@ export class ContactStore extends PeopleIndex {
     return num(row?.n);
   }
 
+  /**
+   * The names that the user has saved for these addresses, in lower case. Google's "other" contacts don't count: they
+   * are people from the user's mail, with the names that they gave themselves.
+   */
+  savedNames(emails: readonly string[]): Record<string, string> {
+    const names = this.stmt(
+      `SELECT e.email, b.name FROM json_each(?) wanted
+         JOIN address_book_emails e ON e.email = wanted.value
+         JOIN address_book b ON b.rowid_ = e.contact_rowid
+        WHERE b.name <> '' AND NOT (b.source = 'google' AND b.collection = 'other')`,
+    ).all(json(emails));
+    return Object.fromEntries(names.map((row) => [str(row.email), str(row.name)]));
+  }
+
   /** People suggested because of mail alone. */
   countMailDerived(): number {
     return num(

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { eventKey } from "../../common/calendar/parseICalendar";
 import type { CalendarEvent, InviteResponse, InviteResponseInput } from "../../common/records/calendar";
 import type { Attachment, MessageSummary } from "../../common/records/messages";
+import { displayAddress } from "../format/addresses";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { showFailure } from "../toasts/showFailure";
@@ -67,7 +68,7 @@ export function useInviteAnswer(message: MessageSummary, attachment: Attachment,
       useStore.getState().showToast(
         t(outcome.undoUntil ? "invite.replyQueued" : "invite.replySent", {
           status: partstatText(partstat, t),
-          to: event.organizer?.name || event.organizer?.email || "",
+          to: event.organizer ? displayAddress(event.organizer) : "",
         }),
       );
     } catch (error) {

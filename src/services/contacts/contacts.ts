@@ -89,6 +89,7 @@ export function contactsFeature(context: EngineContext) {
           emit("contacts:changed", {});
           return removed;
         },
+        savedNames: (emails) => book.savedNames(emails),
         counts() {
           const imported = book.count({ accountId: null, source: "import" });
           return { imported, synced: book.count() - imported, mail: book.countMailDerived() };

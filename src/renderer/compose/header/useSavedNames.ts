@@ -1,0 +1,21 @@
+import { useEffect, useState } from "react";
+import type { EmailAddress } from "../../../common/records/messages";
+
+/** The names that the user's address books give to these people, by address in lower case. */
+export function useSavedNames(people: readonly EmailAddress[]): Record<string, string> {
+  const [names, setNames] = useState<Record<string, string>>({});
+  const emails = people.map(({ email }) => email.toLowerCase()).join("\n");
+  useEffect(() => {
+    if (!emails) return;
+    let current = true;
+    // Without an answer, the addresses stay visible.
+    mail.contacts.savedNames(emails.split("\n")).then(
+      (saved) => current && setNames(saved),
+      () => {},
+    );
+    return () => {
+      current = false;
+    };
+  }, [emails]);
+  return names;
+}

@@ -75,7 +75,7 @@ export class PictureBombRemover {
     for (const element of root.querySelectorAll(MAY_HAVE_PICTURES)) {
       for (const name of PICTURE_ATTRIBUTES) {
         const value = element.getAttribute(name);
-        if (!value || this.allowsAll(name === "style" ? urlsInCss(value) : urlsIn(value))) continue;
+        if (!value || this.allowsAll(urlsInAttribute(name, value))) continue;
         if (name === "style") element.setAttribute(name, withoutDataUrls(value));
         else element.removeAttribute(name);
         if (name === "src" && element.localName === "img") replaceWithAltText(element as HTMLImageElement);
@@ -117,6 +117,12 @@ function urlsIn(text: string): string[] {
   const urls = trimUrl(text);
   const starts = Array.from(urls.matchAll(/data:/gi), ({ index }) => index);
   return starts.map((start, position) => urls.slice(start, starts[position + 1]));
+}
+
+function urlsInAttribute(name: string, value: string): string[] {
+  if (name === "style") return urlsInCss(value);
+  // A photo's URL is too long to be searched for others.
+  return name === "srcset" ? urlsIn(value) : [trimUrl(value)];
 }
 
 const urlsInCss = (css: string): string[] => urlsIn(css.includes("\\") ? resolveEscapes(css) : css);

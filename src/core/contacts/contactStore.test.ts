@@ -114,7 +114,7 @@ describe("the address book", () => {
     const book = aBook();
     const photo = "data:image/png;base64,AAAA";
     // 48 KB can expand to a picture that takes the window minutes to decode.
-    const giant = `data:image/gif;base64,${Buffer.from("474946383961ffffffff", "hex").toString("base64")}`;
+    const giant = `data:image/gif;base64,${Buffer.from("474946383961ffffffff0000003b", "hex").toString("base64")}`;
     book.upsertContacts(null, "import", [
       contact("1", { emails: ["a@x.org"], photo }),
       contact("2", { emails: ["b@x.org"], photo: "data:image/tiff;base64,AAAA" }),

@@ -13,6 +13,7 @@ it.each([
   ["an unknown charset", "x-thai", "สรุปงานQ1"],
   ["no charset", null, "Re: สวัสดี"],
   ["UTF-8, which it isn't", "utf-8", "สวัสดี"],
+  ["a charset that no header can have", "utf-16", "สวัสดี"],
   ["Western letters without a charset", undefined, "Größe à créer"],
 ])("a header is read with %s", (_, charset, text) => {
   const utf8 = "To: สมชาย <a@b.th>\r\n";

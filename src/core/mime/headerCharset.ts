@@ -26,7 +26,8 @@ function decodeField(field: Buffer, charset: string | null | undefined): string 
   if (isUtf8(field)) return field.toString();
   const declared = decoderFor(charset);
   const text = declared && declared.encoding !== WESTERN ? decode(declared, field) : null;
-  if (text !== null) return text;
+  // In UTF-16, the field would swallow its own name and the line break.
+  if (text?.startsWith(field.toString("latin1", 0, field.indexOf(":") + 1))) return text;
   const thai = decode(decoderFor(THAI), field);
   return thai && THAI_WORD.test(thai) ? thai : (decode(decoderFor(WESTERN), field) ?? "");
 }

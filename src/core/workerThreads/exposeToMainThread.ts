@@ -1,22 +1,16 @@
 import { parentPort } from "node:worker_threads";
 import { CodedError } from "../../common/codedError";
-import { SerialQueue } from "../../common/serialQueue";
 import type { Failure, Job, Reply, Work } from "./workThread";
 
-/**
- * Runs these functions for the thread that called `createThreadProxy`. They run one after another, or that thread
- * couldn't tell which of them blocks or kills this one.
- */
+/** Runs these functions for the thread that called `createThreadProxy`. */
 export function exposeToMainThread(work: Work): void {
-  const jobs = new SerialQueue();
-  const runJob = async ({ id, name, args }: Job) => {
+  parentPort?.on("message", async ({ id, name, args }: Job) => {
     const reply: Reply = await work[name]!(...(args as never[])).then(
       (result) => ({ id, result }),
       (error: Error) => ({ id, error: failureOf(error) }),
     );
     parentPort?.postMessage(reply, [...new Set(transferableBuffers(reply))]);
-  };
-  parentPort?.on("message", (job: Job) => jobs.run(() => runJob(job)));
+  });
 }
 
 function failureOf(error: Error): Failure {

@@ -42,10 +42,11 @@ it("doesn't blame a job that only waits for another one", async () => {
   writeFileSync(
     source,
     `import { exposeToMainThread } from "${join(import.meta.dirname, "exposeToMainThread.ts")}";
-    exposeToMainThread({
+    import { oneAtATime } from "${join(import.meta.dirname, "oneAtATime.ts")}";
+    exposeToMainThread(oneAtATime({
       slow: async () => new Promise((resolve) => setTimeout(resolve, 500, "slow")),
       hang: async () => { while (true); },
-    });`,
+    }));`,
   );
   const thread = await buildThread(source);
   const work = createThreadProxy<Record<string, () => Promise<unknown>>>(thread.script, 4000);

@@ -90,6 +90,7 @@ export class MailDb extends MailStore {
   getThread = this.bind(listings.getThread);
 
   getBody = this.bind(bodies.getBody);
+  hasOnlyHeader = this.bind(bodies.hasOnlyHeader);
   getSecurityOutcome = this.bind(bodies.getSecurityOutcome);
   hasArrivedEncrypted = this.bind(bodies.hasArrivedEncrypted);
   setBody = this.bind(bodies.setBody);

@@ -135,7 +135,7 @@ export interface EngineService {
   /** Called every 30 seconds while the program runs. */
   tick?(): void | Promise<void>;
   onAccountAdded?(account: Account): void;
-  /** The account is about to be removed. Its password and folders can be read only during this call. */
+  /** The account is being removed. Its password can be read only during this call, and its folders no longer. */
   onAccountRemoving?(account: Account): void;
   /** The account's mail has already been deleted. */
   onAccountRemoved?(accountId: string): void;

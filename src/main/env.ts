@@ -66,10 +66,12 @@ export function readEnvironment(variables: Variables, args: readonly string[], d
     crashDumps: join(userData, "crashes"),
     oauthClients: oauthClients(variable),
     localAi: {
-      /** The folder for all local AI data. */
-      folder:
-        variable("NUVELOMAIL_AI_DIR") ??
-        join(variable("LOCALAPPDATA") ?? join(homedir(), "AppData", "Local"), APP_FOLDER, "ai"),
+      /** The folder for all local AI data, if the user has chosen one. */
+      folder: variable("NUVELOMAIL_AI_DIR"),
+      /** Where such data is by default, and where earlier versions stored it. */
+      defaultFolder: join(dataFolder(variables), "ai"),
+      earlierFolder: join(variable("LOCALAPPDATA") ?? join(homedir(), "AppData", "Local"), APP_FOLDER, "ai"),
+      mayMoveEarlierFolder: givenUserData === null,
       /** A base URL for model downloads, in place of their public host. */
       modelBaseUrl: variable("NUVELOMAIL_AI_MODEL_BASE"),
       /** A file with the models to offer, in place of the catalogue. */
@@ -165,6 +167,11 @@ function argument(args: readonly string[], name: string): string | null {
 
 function configFolder(variables: Variables): string {
   return variables.APPDATA || variables.XDG_CONFIG_HOME || join(homedir(), ".config");
+}
+
+function dataFolder({ LOCALAPPDATA, XDG_DATA_HOME }: Variables): string {
+  if (LOCALAPPDATA) return join(LOCALAPPDATA, APP_FOLDER);
+  return join(XDG_DATA_HOME || join(homedir(), ".local", "share"), "nuvelo-mail");
 }
 
 /** Copies variables of the former product to their current names; one that is set already wins. */

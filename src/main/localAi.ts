@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { BRAND } from "../common/brand";
 import type { MailDb } from "../core/mailDb";
 import type { Desktop } from "../desktop/desktop";
+import { adoptEarlierFolder } from "../services/ai/local/earlierFolder";
 import { type Graphics, graphicsOf, hasGraphicsBuild } from "../services/ai/local/hardware";
 import { LocalAiManager } from "../services/ai/local/localAiManager";
 import type { CreateLocalAi } from "../services/ai/localAi";
@@ -12,15 +13,18 @@ import type { Environment } from "./env";
 export function createLocalAiFactory(
   desktop: Desktop,
   store: MailDb,
-  { folder, modelBaseUrl, catalogFile, engineLog }: Environment["localAi"],
+  env: Environment["localAi"],
   appFolder: string,
 ): CreateLocalAi {
   const script = join(appFolder, "dist", "core", "llmWorker.mjs");
   const hasBuild = hasGraphicsBuild(join(appFolder, "node_modules"));
+  const { modelBaseUrl, catalogFile, engineLog } = env;
+  const root =
+    env.folder ?? adoptEarlierFolder(env.earlierFolder, env.defaultFolder, env.mayMoveEarlierFolder);
   let known: Graphics | null = null;
   return (onChange) =>
     new LocalAiManager({
-      root: folder,
+      root,
       settings: () => store.getSettings().ai.local,
       fork: () => desktop.fork(script, { name: `${BRAND} AI engine`, output: engineLog }),
       graphics: async () => {

@@ -8,9 +8,14 @@ export type MailTraits = Pick<MessageSummary, "messageId" | "size" | "date" | "s
 /** A message as a plain listing of its folder describes it. */
 export type ListedMail = MailTraits & FlagUpdate;
 
-/** A key that is equal only for the same message. */
+/**
+ * A key that is equal only for the same message. Of the subject it has the ASCII letters: the others can be unreadable in
+ * the server's list, while the stored row has them.
+ */
 export const traitsKey = ({ messageId, size, date, subject }: MailTraits) =>
-  `${messageId}\n${size}\n${date}\n${subject}`;
+  `${messageId}\n${size}\n${date}\n${subject.replace(NOT_ASCII, "")}`;
+
+const NOT_ASCII = /[^ -~]+/g;
 
 export const isSameMail = (one: MailTraits, other: MailTraits): boolean =>
   traitsKey(one) === traitsKey(other);

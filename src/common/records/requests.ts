@@ -61,8 +61,7 @@ export interface PickedFile {
   filename: string;
   mimeType: string;
   path: string;
-  /** Absent when the file cannot be measured. */
-  size?: number;
+  size: number;
 }
 
 export type PickedImage = { dataUrl: string; filename: string } | { error: "too-big" | "not-image" } | null;

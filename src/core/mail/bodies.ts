@@ -28,6 +28,13 @@ export function getBody(store: MailStore, messageId: string): MessageBody | null
   });
 }
 
+/** Whether reading a message failed, so that only its header is stored. */
+export function hasOnlyHeader(store: MailStore, messageId: string): boolean {
+  const isUnread = "SELECT 1 FROM partial_bodies JOIN message_bodies USING (message_id)";
+  const row = store.stmt(`${isUnread} WHERE message_id = ? AND text IS NULL AND html IS NULL`).get(messageId);
+  return row !== undefined;
+}
+
 /** The verdict on a signed or encrypted body, without the body. */
 export function getSecurityOutcome(store: MailStore, messageId: string): SecurityOutcome | null {
   const row = store.stmt("SELECT security_json FROM message_bodies WHERE message_id = ?").get(messageId);

@@ -213,11 +213,11 @@ export function listLocationsOutsideFolder(
   store: MailStore,
   folderId: string,
   ids: readonly string[],
-): Pick<MessageSummary, "folderId" | "remoteId">[] {
+): Pick<MessageSummary, "id" | "folderId" | "remoteId">[] {
   return store
-    .stmt(`SELECT folder_id, remote_id FROM messages WHERE id IN ${IDS} AND folder_id <> ?`)
+    .stmt(`SELECT id, folder_id, remote_id FROM messages WHERE id IN ${IDS} AND folder_id <> ?`)
     .all(json(ids), folderId)
-    .map((row) => ({ folderId: str(row.folder_id), remoteId: str(row.remote_id) }));
+    .map((row) => ({ id: str(row.id), folderId: str(row.folder_id), remoteId: str(row.remote_id) }));
 }
 
 export function listFoldersContaining(

@@ -11,6 +11,7 @@ import { newId } from "../ids";
 import { inSlices } from "../turns";
 import { parseAuthResults } from "./authResults";
 import { type BodyTexts, extractBodyTexts } from "./bodyTexts";
+import { withUtf8Headers } from "./headerCharset";
 import { messageIdsIn, withoutBrackets } from "./messageId";
 import { readableStart } from "./readableStart";
 
@@ -53,7 +54,8 @@ export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Prom
   // Imported on first use, so that it doesn't delay the window at start-up.
   const { simpleParser } = await import("mailparser");
   const readable = await readableStart(raw);
-  const mail = await simpleParser(Readable.from(inSlices(readable), { objectMode: false }), {
+  const decoded = await withUtf8Headers(readable);
+  const mail = await simpleParser(Readable.from(inSlices(decoded), { objectMode: false }), {
     keepCidLinks: true,
     skipHtmlToText: true,
     skipTextLinks: true,
@@ -94,8 +96,8 @@ export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Prom
 export type MailReader = typeof parseRfc822;
 
 /**
- * Reads only the header of a message whose content can't be read. The message then opens with what is known of it,
- * and isn't tried again at each start.
+ * Reads only the header of a message whose content can't be read. The message then opens with what is known of it. It
+ * isn't tried again at each start, but when the user opens it.
  */
 export async function readAtLeastHeader(
   read: MailReader,

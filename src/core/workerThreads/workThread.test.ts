@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, it } from "vitest";
+import { buildThread } from "../../../test/fixtures/builtThread";
 import { createThreadProxy } from "./workThread";
 
 const SCRIPT = `
@@ -33,4 +34,24 @@ it("fails the job that blocks or kills the thread, and still runs the others", a
     "crashed",
     "third",
   ]);
+});
+
+it("doesn't blame a job that only waits for another one", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "thread-"));
+  const source = join(folder, "source.ts");
+  writeFileSync(
+    source,
+    `import { exposeToMainThread } from "${join(import.meta.dirname, "exposeToMainThread.ts")}";
+    import { oneAtATime } from "${join(import.meta.dirname, "oneAtATime.ts")}";
+    exposeToMainThread(oneAtATime({
+      slow: async () => new Promise((resolve) => setTimeout(resolve, 500, "slow")),
+      hang: async () => { while (true); },
+    }));`,
+  );
+  const thread = await buildThread(source);
+  const work = createThreadProxy<Record<string, () => Promise<unknown>>>(thread.script, 4000);
+  const ends = await Promise.allSettled([work.slow!(), work.hang!()]);
+  thread.remove();
+  rmSync(folder, { recursive: true });
+  expect(ends.map(({ status }) => status)).toEqual(["fulfilled", "rejected"]);
 });

@@ -4,6 +4,8 @@ import { engineWithMail } from "../../../test/fixtures/engineWithMail";
 import { eventually } from "../../../test/fixtures/eventually";
 import { Refusal } from "../../common/codedError";
 
+const ANN = { email: "ann@x.example", displayName: "", provider: "imap", password: "secret" } as const;
+
 it("an account whose removal was interrupted by a quit is gone at the next start", async () => {
   const before = engineWithMail();
   const { email } = before.store.getAccount("me")!;
@@ -24,6 +26,22 @@ it("an account whose removal was interrupted by a quit is gone at the next start
   expect(program.engine.accounts.add({ email, displayName: "", provider: "imap", password }).email).toBe(
     email,
   );
+  await program.close();
+});
+
+it("an account that can't be removed because the disk is full goes on working", async () => {
+  const program = new TestEngine();
+  const { store, engine, context } = program;
+  const server = { host: "127.0.0.1", port: 9, secure: false };
+  const { id } = engine.accounts.add({ ...ANN, imap: server, smtp: server });
+  const worker = await eventually(() => context.workers.get(id));
+  store.db.pragma("query_only = ON");
+  await expect(engine.accounts.remove(id)).rejects.toThrow(/readonly/);
+  store.db.pragma("query_only = OFF");
+  expect(await eventually(() => context.workers.get(id))).not.toBe(worker);
+  await engine.accounts.remove(id);
+  expect(engine.accounts.list()).toEqual([]);
+  expect(context.workers.size).toBe(0);
   await program.close();
 });
 
@@ -58,14 +76,7 @@ it("doesn't ask the user to add an account again while the keyring is locked", a
     throw new Refusal("keyring-closed");
   };
   const server = { host: "127.0.0.1", port: 9, secure: false };
-  const { id } = program.engine.accounts.add({
-    email: "ann@x.example",
-    displayName: "",
-    provider: "imap",
-    password: "secret",
-    imap: server,
-    smtp: server,
-  });
+  const { id } = program.engine.accounts.add({ ...ANN, imap: server, smtp: server });
   await eventually(() => program.engine.sync.status()[id]?.error === "keyring-closed");
   await program.close();
 });

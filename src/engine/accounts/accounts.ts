@@ -91,8 +91,14 @@ async function removeAccount(context: EngineContext, id: string): Promise<void> 
   await worker?.stop().catch(() => {});
   const account = store.getAccount(id);
   if (account) {
+    try {
+      store.beginAccountRemoval(id);
+    } catch (error) {
+      // The disk may be full. The account stays, so it has to go on working.
+      if (worker) inBackground(() => startWorker(context, account));
+      throw error;
+    }
     context.notifyServices("onAccountRemoving", account);
-    store.beginAccountRemoval(id);
   }
   context.syncStatuses.delete(id);
   context.emit("accounts:changed", {});

@@ -4,7 +4,9 @@ import { Refusal } from "../../common/codedError";
 import type { DraftAttachment } from "../../common/records/drafts";
 
 /** Throws an error that names the unusable attachment, instead of the system's message with its full path. */
-export async function checkAttachedFiles(attachments: readonly DraftAttachment[]): Promise<void> {
+export async function checkAttachedFiles(
+  attachments: readonly Pick<DraftAttachment, "path" | "base64" | "filename">[],
+): Promise<void> {
   for (const { path, base64, filename } of attachments) {
     if (!path || base64 !== undefined) continue;
     try {

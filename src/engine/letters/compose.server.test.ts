@@ -235,6 +235,92 @@ describe("drafts", () => {
     expect(copy!.raw).toContain("notes.txt");
   });
 
+  describe("begun on another device", () => {
+    const appendDraft = (text: string) =>
+      appendMessage(
+        servers,
+        user,
+        "Drafts",
+        `From: ${user.email}\r\nDate: Mon, 05 Oct 2026 08:00:00 +0000\r\nMessage-ID: <1@phone>\r\nSubject: Plans\r\n\r\n${text}\r\n`,
+        ["\\Draft"],
+      );
+    const removeFirst = () =>
+      withClient(servers, user, async (client) => {
+        await client.mailboxOpen("Drafts");
+        await client.messageDelete("1");
+      });
+    const renumber = () =>
+      withClient(servers, user, async (client) => {
+        await client.mailboxDelete("Drafts");
+        await client.mailboxCreate("Drafts");
+        await client.append("Drafts", "Subject: Another\r\n\r\n", ["\\Draft"]);
+      });
+    /** Opens the first draft in the list. */
+    const open = () => program.engine.compose.openDraft(program.list(account, "drafts")[0]!.id);
+
+    beforeEach(async () => {
+      await appendDraft("From the phone");
+      await program.engine.sync.now();
+    });
+
+    it("stay one draft after a restart, and are gone once sent", async () => {
+      const [first, again] = await Promise.all([open(), open()]);
+      expect(again.id).toBe(first.id);
+      await program.quit();
+      program = new TestEngine({ folder: program.folder });
+      program.engine.startAll();
+      expect(program.list(account, "drafts")).toHaveLength(1);
+      const bob = servers.addUser();
+      await program.engine.compose.send({ ...(await open()), to: to(bob.email) });
+      await eventually(async () => (await onServer("INBOX", bob)).length === 1);
+      await eventually(() => program.store.countOutbox() === 0);
+      expect(program.list(account, "drafts")).toEqual([]);
+      expect(await onServer("Drafts")).toEqual([]);
+    });
+
+    it("have one copy on the server after their deletion is undone", async () => {
+      await open();
+      const { messages } = program.engine;
+      await messages.trash(program.list(account, "drafts").map(({ id }) => id));
+      await eventually(async () => (await onServer("Trash")).length === 1);
+      await messages.undo();
+      await eventually(() => program.store.countOutbox() === 0);
+      expect(program.list(account, "drafts")).toHaveLength(1);
+      expect(await onServer("Drafts")).toHaveLength(1);
+      expect((await open()).text.trim()).toBe("From the phone");
+    });
+
+    it("are replaced by what is written here, even if the server has renumbered the folder", async () => {
+      const draft = await open();
+      await renumber();
+      await appendDraft("From the phone");
+      // Also drops the connection, which still has the deleted folder open.
+      program.engine.wakeAll();
+      await eventually(() => program.list(account, "drafts").length === 2);
+      await program.engine.compose.saveDraft({ ...draft, text: "Written here" }, { push: true });
+      await eventually(() => program.store.countOutbox() === 0);
+      expect((await onServer("Drafts")).filter(({ raw }) => !raw.includes("Another"))).toEqual([
+        expect.objectContaining({ raw: expect.stringContaining("Written here") }),
+      ]);
+      expect(program.list(account, "drafts")).toHaveLength(2);
+    });
+
+    it.each([
+      ["sent there", null],
+      ["rewritten there", "Written there later"],
+    ])("follow the other device when %s, unless more was written here", async (_, text) => {
+      const draft = await open();
+      await program.engine.compose.setOpenDrafts(text ? [draft.id] : []);
+      await removeFirst();
+      if (text) await appendDraft(text);
+      await program.engine.sync.now();
+      if (text) await program.engine.compose.saveDraft(draft, { push: true });
+      await eventually(() => program.store.countOutbox() === 0);
+      expect(program.list(account, "drafts")).toHaveLength(text ? 1 : 0);
+      expect((await onServer("Drafts")).every(({ raw }) => raw.includes(text!))).toBe(true);
+    });
+  });
+
   it("to be encrypted are removed from the server, and open after a restart", async () => {
     const { compose } = program.engine;
     const draft = await compose.saveDraft(write(), { push: true });

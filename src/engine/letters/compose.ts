@@ -1,9 +1,7 @@
 import type { Handlers } from "../../bridge/contract";
 import { CodedError, Refusal } from "../../common/codedError";
-import { draftIdFromMessageId } from "../../common/draftMessageIds";
 import type { Draft } from "../../common/records/drafts";
 import type { SizeLimit } from "../../common/records/sync";
-import { nowIso } from "../../core/ids";
 import { isUid } from "../../providers/imap/uids";
 import type { EngineContext } from "../context";
 import { deleteForever, moveMail } from "../mail/changeMail";
@@ -18,6 +16,7 @@ import { filePickers } from "./pickFiles";
 import type { SavingWhileLocked } from "./savingWhileLocked";
 import type { ScheduledLetters } from "./scheduledLetters";
 import type { Sending } from "./sending";
+import { possibleDraftIds } from "./serverCopies";
 
 interface ComposeFeatures {
   states: LetterStates;
@@ -80,7 +79,7 @@ function discard({ undo }: EngineContext, drafts: Drafts, id: string): boolean {
 async function discardMessage(context: EngineContext, drafts: Drafts, messageId: string): Promise<boolean> {
   const { store } = context;
   const message = store.getMessage(messageId);
-  const ownId = localDraftId(messageId) ?? draftIdFromMessageId(message?.messageId);
+  const ownId = message ? drafts.copies.draftOf(message)?.id : localDraftId(messageId);
   if (ownId && store.getDraftMetadata(ownId)) return discard(context, drafts, ownId);
   if (!message) return false;
   const isDraft = store.getFolder(message.folderId)?.role === "drafts";
@@ -97,8 +96,8 @@ async function discardMessage(context: EngineContext, drafts: Drafts, messageId:
 }
 
 /**
- * Opens the draft behind a row in a Drafts folder. The row's ID contains the draft's ID if the server has no copy;
- * otherwise the copy's Message-ID does. A draft written elsewhere is rebuilt from the message.
+ * Opens the draft behind a row in a Drafts folder. The row's ID contains the draft's ID if the server has no copy. A
+ * draft written elsewhere is rebuilt from the message.
  */
 async function openDraft(
   context: EngineContext,
@@ -107,18 +106,25 @@ async function openDraft(
 ): Promise<Draft> {
   const { store } = context;
   const message = store.getMessage(messageId);
-  const ownId = localDraftId(messageId) ?? draftIdFromMessageId(message?.messageId);
-  if (ownId && states.isBeingSent(ownId)) throw new Refusal(BEING_SENT);
+  const ownIds = message ? possibleDraftIds(message) : [localDraftId(messageId) ?? ""];
+  if (ownIds.some((id) => states.isBeingSent(id))) throw new Refusal(BEING_SENT);
+  const ownId = ownIds.find((id) => store.getDraftMetadata(id));
   const own = ownId ? await drafts.get(ownId) : null;
   if (own && !message) return own;
   if (!message) throw new CodedError("message-gone", "Message not found");
-  if (own && store.getFolder(message.folderId)?.role === "drafts") {
+  const isInDrafts = store.getFolder(message.folderId)?.role === "drafts";
+  if (own && isInDrafts) {
     // A copy other than the known one may be another device's, so it must not count as replaced.
     if (isUid(own.remoteDraftId ?? "") || !isUid(message.remoteId)) return own;
     store.setRemoteDraftId(own.id, message.remoteId);
     return { ...own, remoteDraftId: message.remoteId };
   }
-  const rebuilt = { ...(await draftFromMessage(context, files, messageId)), updatedAt: nowIso() };
+  const rebuilt = await draftFromMessage(context, files, messageId);
+  // `possibleDraftIds` finds the draft by this id. The date is the copy's, because nothing has been written here since.
+  if (isInDrafts) Object.assign(rebuilt, { id: message.id, updatedAt: message.date });
+  // It may have been opened a second time while it was loading.
+  const openedMeanwhile = await drafts.get(rebuilt.id);
+  if (openedMeanwhile) return openedMeanwhile;
   store.saveDraft(rebuilt);
   return rebuilt;
 }

@@ -244,6 +244,9 @@ it("says why a letter can't be sent", async () => {
   const path = join(program.folder, "Photos");
   const draft = write({ attachments: [{ filename: "Photos", mimeType: "", path }] });
   await expect(compose.send(draft)).rejects.toThrow("letter-file-unreadable:Photos");
+  // A wrong name, typed into the desktop's dialog.
+  program.desktop.chosen.push([path]);
+  await expect(compose.pickFiles()).rejects.toThrow("letter-file-unreadable:Photos");
   mkdirSync(path);
   await expect(compose.send(draft)).rejects.toThrow("letter-file-folder:Photos");
   rmSync(path, { recursive: true });

@@ -1,4 +1,4 @@
-import { draftIdFromMessageId, draftMessageId, draftMessageIds } from "../../common/draftMessageIds";
+import { draftMessageId } from "../../common/draftMessageIds";
 import type { Draft } from "../../common/records/drafts";
 import { localDefaults, type MessageQuery, type MessageSummary } from "../../common/records/messages";
 import type { Conversation, MessageContent } from "../../common/records/requests";
@@ -81,16 +81,15 @@ export class LocalDrafts {
     const metadata = this.letterBehind(row);
     const written = metadata && this.rowOf(metadata);
     if (!written) return row;
-    const { subject, to, cc, bcc, snippet, outgoing } = written;
-    return { ...row, subject, to, cc, bcc, snippet, outgoing };
+    // The window knows a letter by the Message-ID, which another device's copy lacks.
+    const { messageId, subject, to, cc, bcc, snippet, outgoing } = written;
+    return { ...row, messageId, subject, to, cc, bcc, snippet, outgoing };
   }
 
   /** The letter that a message of a Drafts folder is the server's copy of. */
   private letterBehind(message: MessageSummary): DraftMetadata | null {
-    const id = draftIdFromMessageId(message.messageId);
-    const { store } = this.context;
-    if (!id || store.getFolder(message.folderId)?.role !== "drafts") return null;
-    return store.getDraftMetadata(id);
+    const draft = this.drafts.copies.draftOf(message);
+    return draft && this.context.store.getFolder(message.folderId)?.role === "drafts" ? draft : null;
   }
 
   /**
@@ -154,12 +153,10 @@ export class LocalDrafts {
       .filter((row) => row !== null);
   }
 
-  private hasServerRow({ id, accountId }: DraftMetadata): boolean {
-    const { store } = this.context;
-    const folder = store.findFolderByRole(accountId, "drafts");
-    // Earlier versions gave the copy another Message-ID.
-    return draftMessageIds(id)
-      .flatMap((messageId) => store.listByMessageId(accountId, messageId))
+  private hasServerRow(draft: DraftMetadata): boolean {
+    const folder = this.context.store.findFolderByRole(draft.accountId, "drafts");
+    return this.drafts.copies
+      .rowsOf(draft)
       .some(({ folderId, flags }) => folderId === folder?.id && !flags.deleted);
   }
 

@@ -1,5 +1,4 @@
 import { isDeepStrictEqual } from "node:util";
-import { draftIdFromMessageId } from "../../common/draftMessageIds";
 import type { Draft } from "../../common/records/drafts";
 import type { MessageSummary } from "../../common/records/messages";
 import type { DraftMetadata } from "../../core/mail/drafts";
@@ -15,8 +14,11 @@ const MAIL_DATE_PRECISION_MS = 1000;
  * anything written here since must not be lost.
  */
 export class OtherDevices implements EngineService {
-  /** Open letters whose copy another device has removed, and that haven't been edited here since. */
-  private readonly removedElsewhere = new Set<string>();
+  /**
+   * Open letters whose copy another device has removed, and that haven't been edited here since, with the Message-ID of
+   * that copy.
+   */
+  private readonly removedElsewhere = new Map<string, string | null>();
 
   constructor(
     private readonly context: EngineContext,
@@ -27,9 +29,9 @@ export class OtherDevices implements EngineService {
   onDraftCopiesDeleted(accountId: string, copies: MessageSummary[]): void {
     const { store } = this.context;
     for (const copy of copies) {
-      const draft = store.getDraftMetadata(draftIdFromMessageId(copy.messageId) ?? "");
+      const draft = this.copies.draftOf(copy);
       if (draft?.accountId !== accountId || !this.hasLatestContent(copy, draft)) continue;
-      if (this.states.isOpen(draft.id)) this.removedElsewhere.add(draft.id);
+      if (this.states.isOpen(draft.id)) this.removedElsewhere.set(draft.id, copy.messageId);
       else store.deleteDraft(draft.id);
     }
   }
@@ -39,17 +41,20 @@ export class OtherDevices implements EngineService {
     const isEditedSince = Date.parse(updatedAt) >= Date.parse(copy.date) + MAIL_DATE_PRECISION_MS;
     // Neither scheduled nor being sent.
     const isIdle = this.states.of(id) === "written";
-    return isIdle && !isEditedSince && remoteDraftId === copy.remoteId && !this.copies.isQueued(id);
+    // A draft forgets its copy's UID when the server renumbers the folder.
+    const isLatestCopy = remoteDraftId === null || remoteDraftId === copy.remoteId;
+    return isIdle && !isEditedSince && isLatestCopy && !this.copies.isQueued(id);
   }
 
   /** Whether another device's version supersedes this letter, which is unchanged here. Call on every save. */
   checkSuperseded(draft: Draft): boolean {
-    if (!this.removedElsewhere.has(draft.id)) return false;
+    const removedId = this.removedElsewhere.get(draft.id);
+    if (removedId === undefined) return false;
     const known = this.context.store.getDraftWithoutPictures(draft.id);
     const isUnchanged =
       known !== null && isDeepStrictEqual(comparableContent(known), comparableContent(draft));
     if (!isUnchanged) this.removedElsewhere.delete(draft.id);
-    return isUnchanged && this.copies.hasCopyFromOtherDevice(draft);
+    return isUnchanged && this.copies.hasCopyFromOtherDevice(draft, removedId);
   }
 }
 

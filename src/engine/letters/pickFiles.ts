@@ -4,18 +4,22 @@ import type { Handlers } from "../../bridge/contract";
 import { mimeTypeOfFile } from "../../common/fileTypes";
 import type { PickedFile, PickedImage } from "../../common/records/requests";
 import { dataUrl } from "../../core/files/dataUrl";
+import type { Dialogs } from "../../desktop/desktop";
 import type { EngineContext } from "../context";
 import { DATA_URL_BYTES_MAX } from "../mail/attachments";
+import { checkAttachedFiles } from "./attachedFiles";
 import { sniffImageMime } from "./imageType";
+
+/** The desktop's dialogs also return a name that the user has typed, whether or not there is such a file. */
+async function choose(dialogs: Dialogs, options: Parameters<Dialogs["chooseFiles"]>[0]): Promise<string[]> {
+  const paths = await dialogs.chooseFiles(options);
+  await checkAttachedFiles(paths.map((path) => ({ path, filename: basename(path) })));
+  return paths;
+}
 
 async function describePickedFile(path: string): Promise<PickedFile> {
   const filename = basename(path);
-  const mimeType = mimeTypeOfFile(filename);
-  const size = await stat(path).then(
-    (found) => found.size,
-    () => null,
-  );
-  return size === null ? { filename, mimeType, path } : { filename, mimeType, path, size };
+  return { filename, mimeType: mimeTypeOfFile(filename), path, size: (await stat(path)).size };
 }
 
 async function readPickedImage(path: string): Promise<PickedImage> {
@@ -29,13 +33,13 @@ export function filePickers(context: EngineContext): Pick<Handlers["compose"], "
   const { dialogs } = context.deps.desktop;
   return {
     async pickFiles() {
-      const paths = await dialogs.chooseFiles({ title: context.translate("compose.attach"), multiple: true });
+      const paths = await choose(dialogs, { title: context.translate("compose.attach"), multiple: true });
       return Promise.all(paths.map(describePickedFile));
     },
     async pickImage() {
       const extensions = ["png", "jpg", "jpeg", "gif", "webp", "bmp", "svg"];
       const filters = [{ name: "Images", extensions }];
-      const [path] = await dialogs.chooseFiles({ title: context.translate("editor.image"), filters });
+      const [path] = await choose(dialogs, { title: context.translate("editor.image"), filters });
       return path ? readPickedImage(path) : null;
     },
   };

@@ -1,9 +1,10 @@
 import { statSync } from "node:fs";
-import { draftMessageId, draftMessageIds } from "../../common/draftMessageIds";
+import { draftIdFromMessageId, draftMessageId, draftMessageIds } from "../../common/draftMessageIds";
 import type { DraftPictures } from "../../common/draftPictures";
 import { estimateMessageSize, MB, rawFromBase64 } from "../../common/messageSize";
 import type { Draft, DraftAttachment } from "../../common/records/drafts";
 import type { MessageSummary } from "../../common/records/messages";
+import type { DraftMetadata } from "../../core/mail/drafts";
 import { buildRaw } from "../../core/mime/build";
 import { nextTurn } from "../../core/turns";
 import { isUid } from "../../providers/imap/uids";
@@ -17,6 +18,16 @@ import type { LetterStates } from "./letterStates";
 const UPLOAD_INTERVAL_MS = 30_000;
 /** A larger draft stays on this computer alone. */
 const COPY_BYTES_MAX = 64 * MB;
+
+/**
+ * The ids that the draft behind a message can have. The Message-ID of a copy that was made here names the draft. A draft
+ * that was begun on another device gets the id of its row when it is opened here, because the row keeps its id even if
+ * the server renumbers the folder.
+ */
+export const possibleDraftIds = ({ id, messageId }: Pick<MessageSummary, "id" | "messageId">): string[] => {
+  const named = draftIdFromMessageId(messageId);
+  return named ? [named, id] : [id];
+};
 
 /** The copies of drafts in the account's Drafts folder, so that they can be finished on another device. */
 export class ServerCopies {
@@ -124,19 +135,33 @@ export class ServerCopies {
     if (uids.length > 0) this.context.kick(accountId);
   }
 
-  /** The rows of a draft's copies, in whatever folder they are and whichever version of the program made them. */
+  /** The rows of a draft's copies, in whatever folder they are and whichever program made them. */
   rowsOf({ id, accountId }: Pick<Draft, "id" | "accountId">): MessageSummary[] {
-    return draftMessageIds(id).flatMap((messageId) =>
-      this.context.store.listByMessageId(accountId, messageId),
-    );
+    const { store } = this.context;
+    const begunElsewhere = store.getMessages([id]).filter((row) => row.accountId === accountId);
+    const madeHere = draftMessageIds(id).flatMap((messageId) => store.listByMessageId(accountId, messageId));
+    return [...begunElsewhere, ...madeHere];
   }
 
-  /** Whether the Drafts folder has a copy that the draft doesn't know: another device has written it. */
-  hasCopyFromOtherDevice(draft: Pick<Draft, "id" | "accountId">): boolean {
+  /** The draft that a message is a copy of. */
+  draftOf(copy: Pick<MessageSummary, "id" | "messageId">): DraftMetadata | null {
+    for (const id of possibleDraftIds(copy)) {
+      const draft = this.context.store.getDraftMetadata(id);
+      if (draft) return draft;
+    }
+    return null;
+  }
+
+  /**
+   * Whether the Drafts folder has a copy that the draft doesn't know: another device has written it, perhaps under the
+   * Message-ID of a copy that it made earlier.
+   */
+  hasCopyFromOtherDevice(draft: Pick<Draft, "id" | "accountId">, earlierId: string | null): boolean {
     const { store } = this.context;
+    const earlier = earlierId === null ? [] : store.listByMessageId(draft.accountId, earlierId);
     const folder = store.findFolderByRole(draft.accountId, "drafts");
     const known = store.getDraftMetadata(draft.id)?.remoteDraftId;
-    return this.rowsOf(draft).some(
+    return [...this.rowsOf(draft), ...earlier].some(
       ({ folderId, remoteId }) => folderId === folder?.id && isUid(remoteId) && remoteId !== known,
     );
   }

@@ -8,11 +8,14 @@ import type { Attachment, EmailAddress, MessageBody, MessageSummary } from "../.
 import type { MessageContent } from "../../common/records/requests";
 import { isSealed, isUnexamined } from "../../core/secure/alteredText";
 import { needsReread, quotableBody } from "../../core/secure/quotableBody";
+import { isDamaged } from "../../providers/imap/damagedNames";
 import type { EngineContext } from "../context";
 import { withoutHangingHtml } from "./plainOnly";
 
-/** How long to wait for a message that is downloaded again because an earlier version stored it. */
+/** How long to wait while a message that is already stored is downloaded again. */
 const REREAD_MS = 5000;
+/** Messages that have been read again since the program started. If they are still badly read, that can't be helped. */
+const rereadIds = new Set<string>();
 
 /** Loads bodies and attachments from local storage if possible, otherwise through the account's worker. */
 
@@ -35,7 +38,8 @@ export async function loadMessageContent(
     if (read && (read.risk?.level !== message.risk?.level || read.category !== message.category)) {
       emit("messages:changed", { accountId: read.accountId, folderId: read.folderId });
     }
-  } else if (isUnexamined(store.getSecurityOutcome(id))) {
+  } else if (isUnexamined(store.getSecurityOutcome(id)) || isBadlyRead(context, message)) {
+    rereadIds.add(id);
     await readAgain(context, message);
   }
   const stored = store.getBody(id);
@@ -51,6 +55,11 @@ export async function loadContentToQuote(context: EngineContext, id: string): Pr
   if (!needsReread(content.body?.security)) return content;
   await readAgain(context, context.message(id));
   return loadMessageContent(context, id);
+}
+
+/** Whether only the header could be read, or an earlier version couldn't read the subject or a name. */
+function isBadlyRead({ store }: EngineContext, message: MessageSummary): boolean {
+  return !rereadIds.has(message.id) && (isDamaged(message) || store.hasOnlyHeader(message.id));
 }
 
 async function readAgain({ workers }: EngineContext, { id, accountId }: MessageSummary): Promise<void> {

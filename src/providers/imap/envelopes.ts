@@ -20,6 +20,7 @@ import { createSharedPrefixIdGenerator, newId } from "../../core/ids";
 import { withoutBrackets } from "../../core/mime/messageId";
 import { RISK_HEADER_FIELDS } from "../../core/risk/assessRisk";
 import type { ListedMail, MailTraits } from "../mailTraits";
+import { isDamaged, repairNames, textCharset } from "./damagedNames";
 import { uidSets } from "./uids";
 
 const ATTACHMENT_NAMES_MAX = 50;
@@ -66,12 +67,17 @@ async function fetchTogether(
   read: ReadMessage,
 ): Promise<MessageEnvelope[]> {
   const envelopes: MessageEnvelope[] = [];
+  const damaged = new Map<number, { mail: MessageEnvelope; charset: string | null }>();
   for (const range of uidSets(uids)) {
     for await (const message of client.fetch(range, ENVELOPE_QUERY, { uid: true })) {
       // Servers also announce flag changes in between, which carry no envelope.
-      if (message.uid && message.envelope) envelopes.push(read(message));
+      if (!message.uid || !message.envelope) continue;
+      const mail = read(message);
+      envelopes.push(mail);
+      if (isDamaged(mail)) damaged.set(message.uid, { mail, charset: textCharset(message.bodyStructure) });
     }
   }
+  await repairNames(client, damaged, { subject: shortenForList, name: toListedName });
   return envelopes;
 }
 
@@ -191,9 +197,11 @@ const firstId = (field: string | undefined): string | null => /<([^>]+)>/.exec(f
 
 function toEmailAddresses(list: MessageAddressObject[] | undefined): EmailAddress[] {
   return (list ?? []).flatMap(({ name, address }) =>
-    address ? [{ name: safeDisplayName(shortenForList(name)), email: withoutBidiOverrides(address) }] : [],
+    address ? [{ name: toListedName(name), email: withoutBidiOverrides(address) }] : [],
   );
 }
+
+const toListedName = (name?: string) => safeDisplayName(shortenForList(name));
 
 export function isoDate(date: Date | string | undefined): string | null {
   const time = new Date(date ?? Number.NaN);

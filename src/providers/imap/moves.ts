@@ -1,5 +1,6 @@
 import type { CopyResponseObject, ImapFlow } from "imapflow";
 import type { Folder } from "../../common/records/accounts";
+import { MailboxRenumberedError } from "../mailProvider";
 import { type ListedMail, pairSameMail } from "../mailTraits";
 import { expungeAndVerify } from "./changes";
 import { fetchTraits } from "./envelopes";
@@ -104,7 +105,11 @@ async function copyAndDelete(
       { fresh: true },
     );
   }
-  await expungeAndVerify(connection, folder, [...copies.keys()]);
+  await expungeAndVerify(connection, folder, [...copies.keys()]).catch((error) => {
+    if (!(error instanceof MailboxRenumberedError)) throw error;
+    // Trying again with the new UIDs would copy the mail once more. The next move finds these copies first.
+    throw new Error(`The server renumbered ${folder.name} before its mail was deleted`, { cause: error });
+  });
   const uncopied = unreported.filter(({ remoteId }) => !copies.has(remoteId));
   assertMoved(uncopied, uids, folder, destination);
   return copies;

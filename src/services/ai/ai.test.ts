@@ -111,6 +111,14 @@ describe("a conversation", () => {
     expect(await requests.status()).toMatchObject({ reason: null });
   });
 
+  test("is answered from its preview when it can't be loaded", async () => {
+    const id = addMail("Never stored");
+    program.store.stmt("DELETE FROM message_bodies").run();
+    program.store.stmt("UPDATE messages SET body_cached = 0, snippet = 'Lunch at noon?'").run();
+    await requests.draft({ accountId: "me", messageId: id, instruction: "Answer" });
+    expect(model.calls.at(-1)!.text).toContain("Lunch at noon?");
+  });
+
   test("that came encrypted is sent to a service only when the user asks about that message", async () => {
     const body = program.store.getBody(addMail("The code is 7"))!;
     const outcome = {

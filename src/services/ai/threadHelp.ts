@@ -63,7 +63,11 @@ export async function draft(ai: AiContext, { accountId, messageId, instruction }
   const answered = messageId ? ai.store.getMessage(messageId) : null;
   // The reply may be sent from a different account than the one that received the mail.
   if (answered) requireAiAllowed(ai.store, "draft", answered.accountId);
-  if (answered) await loadContentToQuote(ai.engineContext, answered.id);
+  if (answered) {
+    // Without its text, the preview has to do.
+    const warn = (error: unknown) => console.warn("[ai] the answered message could not be loaded:", error);
+    await loadContentToQuote(ai.engineContext, answered.id).catch(warn);
+  }
   const purpose = { askedMessageId: messageId, isForLetter: true };
   const thread =
     answered &&

@@ -43,8 +43,9 @@ export class BlockFilters implements ServerFilters, EngineService {
 
   /** Starts removing the filter at once, while the account's password is still stored. */
   onAccountRemoving(account: Account): void {
-    if (filterPresence(this.recordOf(account.id)) === "no") return;
-    this.lastRemoval = this.push(account, [], this.trashOf(account) ?? "") ?? this.lastRemoval;
+    const record = this.recordOf(account.id);
+    if (filterPresence(record) === "no") return;
+    this.lastRemoval = this.push(account, [], record.trash ?? "") ?? this.lastRemoval;
   }
 
   onBlockListChanged(): void {

@@ -511,3 +511,25 @@ describe("bodies", () => {
     relay.close();
   });
 });
+
+it("reads subjects and names in the charset of the text, also those that an earlier version couldn't read", async () => {
+  const type = "Content-Type: multipart/mixed; boundary=b\r\n";
+  const file = '--b\r\nContent-Type: application/pdf; name="รายงาน.pdf"\r\n\r\npdf\r\n--b--\r\n';
+  const text = "--b\r\nContent-Type: text/plain; charset=tis-620\r\n\r\nสวัสดี\r\n";
+  const head = 'From: "สมชาย" <a@b.th>\r\nTo: มานี <m@b.th>, Ann <ann@b.th>\r\nSubject: ประชุม\r\n พรุ่งนี้\r\n';
+  const thai = Uint8Array.from(`${head}${type}\r\n${text}${file}`, (letter) => {
+    const code = letter.charCodeAt(0);
+    return code < 0x80 ? code : code - 0x0e00 + 0xa0;
+  });
+  await mailbox.servers.deliver(mailbox.user, mailbox.mail("plain"), thai);
+  const test = mailbox.worker();
+  await test.worker.syncNow();
+  const subject = "ประชุม พรุ่งนี้";
+  const { id, from, to } = test.message("inbox", subject);
+  expect([from, ...to].map((person) => person?.name)).toEqual(["สมชาย", "มานี", "Ann"]);
+
+  test.db.stmt("UPDATE messages SET subject = '\ufffd\ufffd', from_json = NULL").run();
+  await test.worker.fetchBody(id);
+  expect(test.db.getMessage(id)).toMatchObject({ subject, from });
+  expect(test.db.listAttachments(id).map(({ filename }) => filename)).toEqual(["รายงาน.pdf"]);
+});

@@ -15,6 +15,7 @@ import { type FetchedBody, MailboxRenumberedError } from "../../mailProvider";
 import { isUid } from "../uids";
 import { isAccountWide } from "./errorKinds";
 import { recordReadReceipt } from "./recordReadReceipt";
+import { rereadNames } from "./rereadNames";
 import type { WorkerContext } from "./workerContext";
 
 type Content = Omit<FetchedBody, "raw" | "arrivedAt" | "isMdn">;
@@ -83,6 +84,7 @@ export class BodyDownloads {
     const folder = message && db.getFolder(message.folderId);
     if (!message || !folder) return;
     const downloaded = await this.fetchWithRetry(folder, message);
+    await rereadNames(this.context, folder, message);
     const content = await this.unwrap(downloaded, message, folder);
     const before = db.getMessage(id)?.category;
     if (!before) return;

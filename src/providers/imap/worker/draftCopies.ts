@@ -45,6 +45,7 @@ export class DraftCopies {
       return;
     }
     db.setRemoteDraftId(draftId, uid);
+    this.removeFirstCopy(folder, draftId);
     await this.removeOldCopies(folder, draftId).catch(() => this.removeLater(draftId));
     await this.updates.sync(folder).catch(() => {});
     const copy = db.findIdByRemoteId(folder.id, uid);
@@ -100,6 +101,28 @@ export class DraftCopies {
       if (remoteDraftId) this.enqueueRemoval({ remoteDraftId });
       this.removeLater(draftId);
     }
+    this.removeFirstCopy(folder, draftId);
+  }
+
+  /**
+   * Deletes the copy that another device has made of a draft, if it is still there. A draft that was begun elsewhere has
+   * the id of that copy's row.
+   */
+  private removeFirstCopy(folder: Folder, draftId: string): void {
+    const { db, accountId } = this.context;
+    const copy = db.getMessage(draftId);
+    if (copy?.folderId !== folder.id || copy.flags.deleted) return;
+    const { id, remoteId } = copy;
+    db.transaction(() => {
+      db.setFlags([id], { deleted: true });
+      db.enqueue(accountId, "delete", {
+        kind: "delete",
+        folderId: folder.id,
+        ids: [id],
+        remoteIds: [remoteId],
+      });
+    });
+    this.context.recountAndNotify(folder);
   }
 
   /** False if the draft was deleted, sent or set to be encrypted after its copy was queued. */

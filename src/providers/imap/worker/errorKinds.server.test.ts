@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type { ImapFlow } from "imapflow";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { eventually } from "../../../../test/fixtures/eventually";
@@ -111,15 +112,48 @@ it("a server that returns all mail for any search moves and deletes only the sel
   expect(await mailbox.onServer("Archive")).toEqual(["filed"]);
 });
 
-it("a server that renumbers its folders whenever they are opened can still be synced", async () => {
+it("changes and letters reach a server that renumbers a folder whenever it is opened", async () => {
   const server = mailbox.closeLater(await new StubbornServer(mailbox.servers.ports.imap).start());
   server.renumbers = true;
+  let opened = 0;
+  server.refuses = (command) => {
+    if (command.startsWith("SELECT")) opened++;
+    return false;
+  };
   const test = mailbox.worker({ imap: server.port });
-  for (const name of ["one", "two"]) {
+  for (const name of ["starred", "filed", "gone"]) {
     await mailbox.servers.deliver(mailbox.user, mailbox.mail(name));
     await test.worker.syncNow();
   }
-  expect(subjects(test.list("inbox"))).toEqual(["one", "two"]);
+  await test.worker.start();
+  test.flag(test.message("inbox", "starred"));
+  test.move(test.message("inbox", "filed"), "archive");
+  test.deleteForGood(test.message("inbox", "gone"));
+  const replays = [test.worker.replayOutbox()];
+  for (const name of ["a", "b", "c", "d"]) {
+    const envelope = { from: mailbox.user.email, to: [mailbox.user.email], messageId: `${name}@example.net` };
+    const parts = [{ raw: Buffer.from(mailbox.mail(name)), envelope }];
+    const job = { parts, sentRaw: null, messageId: envelope.messageId, sendId: name, remoteDraftId: null };
+    await enqueueSend(test.db, { accountId: "me", draftId: null, ...job });
+    replays.push(test.worker.replayOutbox());
+    // New mail opens the inbox in between.
+    await sleep(50);
+  }
+  await Promise.all(replays);
+  await eventually(async () => {
+    test.dueNow();
+    await test.worker.replayOutbox();
+    return test.db.countOutbox("me") === 0 && (await mailbox.onServer("INBOX")).length === 5;
+  });
+  const inbox = await readMailbox(mailbox.servers, mailbox.user, "INBOX");
+  expect(inbox.filter(({ flags }) => flags.includes("\\Flagged"))).toHaveLength(1);
+  expect(await mailbox.onServer("Archive")).toEqual(["filed"]);
+  expect(await mailbox.onServer("Sent")).toEqual(["a", "b", "c", "d"]);
+  await test.worker.syncNow();
+  expect(subjects(test.list("inbox"))).toEqual(["a", "b", "c", "d", "starred"]);
+  opened = 0;
+  await sleep(1000);
+  expect(opened).toBeLessThan(10);
 });
 
 it("a server that lists a full folder as empty doesn't cause labels to be lost", async () => {

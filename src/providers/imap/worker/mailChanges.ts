@@ -1,5 +1,6 @@
 import type {
   DeletePayload,
+  MailLists,
   MovePayload,
   OutboxPayload,
   SetFlagsPayload,
@@ -11,20 +12,22 @@ import type { WorkerContext } from "./workerContext";
 export async function setFlags(context: WorkerContext, payload: SetFlagsPayload): Promise<void> {
   const { db, provider } = context;
   const { folderId, patch } = payload;
+  // `source` is the folder with the UIDVALIDITY that the UIDs belong to.
+  const setFlagsIn = async (id: string, mail: MailLists) => {
+    const folder = db.getFolder(id);
+    if (!folder) return;
+    await withResolvedUids(context, folder, mail, (source, found) =>
+      provider.setFlags(source, uidsOf(found), patch),
+    );
+  };
   // Another client may have moved some of the mail, and a sync may have found it in its new folder.
   const strays = db
     .listLocationsOutsideFolder(folderId, payload.ids)
     .filter(({ remoteId }) => isUid(remoteId));
-  for (const { folderId, remoteId } of strays) {
-    const folder = db.getFolder(folderId);
-    if (folder) await provider.setFlags(folder, [remoteId], patch);
+  for (const { id, folderId, remoteId } of strays) {
+    await setFlagsIn(folderId, { ids: [id], remoteIds: [remoteId] });
   }
-  const folder = db.getFolder(folderId);
-  if (!folder) return;
-  // `source` is the folder with the UIDVALIDITY that the UIDs belong to.
-  await withResolvedUids(context, folder, payload, (source, mail) =>
-    provider.setFlags(source, uidsOf(mail), patch),
-  );
+  await setFlagsIn(folderId, payload);
 }
 
 /** Local rows are deleted last, since a sync would treat the mail as new while it is still on the server. */

@@ -32,15 +32,37 @@ export async function withResolvedUids<T>(
 ): Promise<T> {
   const entries = entriesOf(mail);
   const asQueued = { ...folder, uidValidity: mail.uidValidity ?? folder.uidValidity };
-  try {
-    return await work(asQueued, await findUids(context, asQueued, entries, search));
-  } catch (error) {
-    if (!(error instanceof MailboxRenumberedError)) throw error;
-    // Only a sync can tell which of several similar messages is which row.
-    if (context.db.getFolder(folder.id)?.uidValidity !== error.uidValidity) await context.syncFolder(folder);
-    const renumbered = { ...folder, uidValidity: error.uidValidity };
+  return withCurrentNumbers(context, asQueued, async (source) => {
     const withoutUids = entries.map((entry) => ({ ...entry, remoteId: "" }));
-    return work(renumbered, await findUids(context, renumbered, withoutUids, search));
+    const sought = source === asQueued ? entries : withoutUids;
+    return work(source, await findUids(context, source, sought, search));
+  });
+}
+
+/**
+ * Some servers renumber a folder each time it is opened. Two folders that are needed in turns would then be opened
+ * forever, so the rest is left to the next pass.
+ */
+export const RENUMBERED_TRIES = 3;
+
+/** Runs `work`, and syncs the folder and starts again if the server has renumbered it since `folder` was read. */
+export async function withCurrentNumbers<T>(
+  context: WorkerContext,
+  folder: Folder,
+  work: (folder: Folder) => Promise<T>,
+): Promise<T> {
+  let current = folder;
+  for (let triesLeft = RENUMBERED_TRIES; ; triesLeft--) {
+    try {
+      return await work(current);
+    } catch (error) {
+      if (!(error instanceof MailboxRenumberedError) || triesLeft === 1) throw error;
+      const readUidValidity = () => context.db.getFolder(folder.id)?.uidValidity;
+      // Only a sync can tell which of several similar messages is which row.
+      if (readUidValidity() !== error.uidValidity) await context.syncFolder(folder);
+      // The sync may have found the folder renumbered once more.
+      current = { ...folder, uidValidity: readUidValidity() ?? error.uidValidity };
+    }
   }
 }
 

@@ -2,7 +2,7 @@ import type { Folder } from "../../../common/records/accounts";
 import { entriesOf, type MovePayload, withEntries } from "../../../common/records/outbox";
 import { isVirtualFolder } from "../../../core/mail/virtualFolders";
 import { isMailChange, sourceFolderIdOf } from "./mailChanges";
-import { uidsOf, withResolvedUids } from "./mailOnServer";
+import { uidsOf, withCurrentNumbers, withResolvedUids } from "./mailOnServer";
 import { assignUid, findOnServer } from "./rowUids";
 import type { WorkerContext } from "./workerContext";
 
@@ -69,7 +69,9 @@ async function findEarlierCopies(
   // A sync may have stored a copy as new mail, so its UID alone decides, unless the folder was renumbered since.
   const isOurs = (uid: string, isStored: boolean) =>
     copiesUnder === uidValidity ? Number(uid) >= copiesFrom : !isStored;
-  await findUnreportedUids(context, destination, payload, copies, isOurs);
+  await withCurrentNumbers(context, destination, (numbered) =>
+    findUnreportedUids(context, numbered, payload, copies, isOurs),
+  );
   return copies;
 }
 

@@ -76,7 +76,7 @@ export class OutboxReplay {
     this.retryTimer = setTimeout(() => void this.run(), Math.min(...waits) + 1).unref();
   }
 
-  /** Returns true if the pass reached its limit, so that more work may remain. */
+  /** Returns true if more work may remain: the pass reached its limit, or queued changes itself. */
   private async carryOutDue(): Promise<boolean> {
     const { db, accountId } = this.context;
     const hasReconnected = this.hasReconnected;
@@ -84,7 +84,9 @@ export class OutboxReplay {
     const deferred = new DeferredMail();
     this.unreachable.clear();
     let applied = 0;
-    for (const row of db.listOutbox(accountId)) {
+    const rows = db.listOutbox(accountId);
+    const listed = new Set(rows.map(({ id }) => id));
+    for (const row of rows) {
       if (this.context.isStopped || applied === APPLY_BATCH) break;
       const { id, payload, lastError } = row;
       const isRetryable = isDue(row) || (hasReconnected && isAccountWide(lastError));
@@ -101,7 +103,7 @@ export class OutboxReplay {
       if (!(await this.carryOut(item))) deferred.add(item.payload);
     }
     if (applied > 0) this.context.reportStatus();
-    return applied === APPLY_BATCH;
+    return applied === APPLY_BATCH || db.listOutbox(accountId).some(({ id }) => !listed.has(id));
   }
 
   /** False when the row stays, to be tried again. */

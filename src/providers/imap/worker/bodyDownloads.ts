@@ -79,10 +79,10 @@ export class BodyDownloads {
 
   private async download(id: string, skipsListRefresh: boolean): Promise<void> {
     const { db, events, accountId } = this.context;
+    const downloaded = await this.fetchWhereItIs(id);
     const message = db.getMessage(id);
     const folder = message && db.getFolder(message.folderId);
-    if (!message || !folder) return;
-    const downloaded = await this.fetchWithRetry(folder, message);
+    if (!downloaded || !folder) return;
     const content = await this.unwrap(downloaded, message, folder);
     const before = db.getMessage(id)?.category;
     if (!before) return;
@@ -111,6 +111,22 @@ export class BodyDownloads {
     if (!skipsListRefresh) events.onMessagesChanged?.(accountId, folder.id);
   }
 
+  /** A large message arrives in pieces, and may be moved to another folder before the last one. */
+  private async fetchWhereItIs(id: string): Promise<FetchedBody | null> {
+    const { db } = this.context;
+    for (;;) {
+      const message = db.getMessage(id);
+      const folder = message && db.getFolder(message.folderId);
+      if (!folder) return null;
+      try {
+        return await this.fetchWithRetry(folder, message);
+      } catch (error) {
+        const now = db.getMessage(id);
+        if (now?.folderId === message.folderId && now.remoteId === message.remoteId) throw error;
+      }
+    }
+  }
+
   private async fetchWithRetry(folder: Folder, message: MessageSummary): Promise<FetchedBody> {
     const { provider } = this.context;
     await provider.connect();
@@ -128,6 +144,8 @@ export class BodyDownloads {
   private async fetchByUidOrTraits(folder: Folder, message: MessageSummary): Promise<FetchedBody> {
     const { provider } = this.context;
     const { remoteId } = message;
+    const unmoved = isUid(remoteId) ? null : await this.fetchBeforeMove(message);
+    if (unmoved) return unmoved;
     let missing: unknown = new Error("The server has not moved this message yet");
     if (isUid(remoteId)) {
       try {
@@ -141,6 +159,23 @@ export class BodyDownloads {
     const place = (await provider.findMail(folderOfAnyGeneration, message)).at(-1);
     if (!place) throw missing;
     return provider.fetchBody(folderOfAnyGeneration, place.remoteId);
+  }
+
+  /** Fetches a message from the folder that it is leaving, unless the server has already moved it. */
+  private async fetchBeforeMove({ id }: MessageSummary): Promise<FetchedBody | null> {
+    const { db, provider, accountId } = this.context;
+    for (const { payload } of db.listOutbox(accountId)) {
+      const remoteId = payload?.kind === "move" ? payload.remoteIds[payload.ids.indexOf(id)] : undefined;
+      const source = payload?.kind === "move" && db.getFolder(payload.fromFolderId);
+      if (!source || !isUid(remoteId ?? "")) continue;
+      try {
+        const { uidValidity = source.uidValidity } = payload;
+        return await provider.fetchBody({ ...source, uidValidity }, remoteId!);
+      } catch (error) {
+        if (isConnectionError(error)) throw error;
+      }
+    }
+    return null;
   }
 
   /** The content of a signed or encrypted message replaces its wrapper. Each body carries the verdict on its own bytes. */

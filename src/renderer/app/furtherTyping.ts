@@ -1,4 +1,5 @@
 import { isTextField } from "../ui/isTextField";
+import { isModalOpen } from "../ui/openModals";
 
 /** Keys that follow each other within this time belong to one text. */
 const TYPING_PAUSE_MS = 400;
@@ -10,6 +11,7 @@ const EDITING_KEYS = ["Enter", "Backspace", "Delete", "Dead", "Process", "Uniden
 /** The text field that the user writes in. */
 let field: Element | null = null;
 let lastKeyAt = 0;
+let wasLastKeyInField = false;
 /** Until then, keys that follow each other quickly are ignored. */
 let watchesUntil = 0;
 
@@ -26,6 +28,7 @@ export function ignoreFurtherTyping(): void {
   });
   // Before any button gets the key. While a letter opens, `typingBuffer.ts` takes the keys first.
   document.addEventListener("keydown", ignoreIfTypedOn, true);
+  document.addEventListener("pointerdown", () => (wasLastKeyInField = false), true);
 }
 
 /** Call this when the user has turned to the mail, so that it doesn't matter what happens to the field. */
@@ -36,19 +39,16 @@ function ignoreIfTypedOn(event: KeyboardEvent): void {
   const { key, target, timeStamp } = event;
   if (key.length > 1 && !EDITING_KEYS.includes(key)) return;
   const follows = timeStamp - lastKeyAt < TYPING_PAUSE_MS;
+  // A question has appeared while the user was writing, such as the one about a missing subject.
+  const isInterrupted = wasLastKeyInField && isModalOpen() && !field?.closest("[aria-modal]");
+  if (isInterrupted) watchesUntil = timeStamp + NOTICE_MS;
   lastKeyAt = timeStamp;
-  if (isTextField(target)) return;
-  if (isInDialogAbove(target as Element)) watchesUntil = timeStamp + NOTICE_MS;
+  wasLastKeyInField = isTextField(target);
+  if (wasLastKeyInField) return;
   if (!follows || timeStamp > watchesUntil) return;
   watchesUntil = timeStamp + NOTICE_MS;
   event.preventDefault();
   event.stopImmediatePropagation();
-}
-
-/** Whether a question has appeared while the user was writing, such as the one about a missing subject. */
-function isInDialogAbove(target: Element): boolean {
-  const dialog = target.closest("[role=dialog], [role=alertdialog]");
-  return dialog !== null && field !== null && !dialog.contains(field);
 }
 
 function watchField(element: Element | null): void {
@@ -60,7 +60,9 @@ function watchField(element: Element | null): void {
 
 function checkField(): void {
   if (!field || field.checkVisibility()) return;
-  lastKeyAt = performance.now();
-  watchesUntil = lastKeyAt + NOTICE_MS;
+  const now = performance.now();
+  // The next key may have been on its way already, unless the user has turned to the mouse.
+  if (wasLastKeyInField) lastKeyAt = now;
+  watchesUntil = now + NOTICE_MS;
   forgetField();
 }

@@ -20,6 +20,7 @@ export function Form({ onSubmit, ...rest }: FormProps) {
     }
   };
   return (
+    // biome-ignore lint/correctness/noRestrictedElements: this is the component that all others use
     <form
       {...rest}
       onSubmit={(event) => {

@@ -122,7 +122,8 @@ export class BodyDownloads {
         return await this.fetchWithRetry(folder, message);
       } catch (error) {
         const now = db.getMessage(id);
-        if (now?.folderId === message.folderId && now.remoteId === message.remoteId) throw error;
+        const isMoved = now?.folderId !== message.folderId || now.remoteId !== message.remoteId;
+        if (this.context.isStopped || !isMoved) throw error;
       }
     }
   }
@@ -165,12 +166,13 @@ export class BodyDownloads {
   private async fetchBeforeMove({ id }: MessageSummary): Promise<FetchedBody | null> {
     const { db, provider, accountId } = this.context;
     for (const { payload } of db.listOutbox(accountId)) {
-      const remoteId = payload?.kind === "move" ? payload.remoteIds[payload.ids.indexOf(id)] : undefined;
-      const source = payload?.kind === "move" && db.getFolder(payload.fromFolderId);
-      if (!source || !isUid(remoteId ?? "")) continue;
+      if (payload?.kind !== "move") continue;
+      const uid = payload.remoteIds[payload.ids.indexOf(id)];
+      const source = db.getFolder(payload.fromFolderId);
+      if (!uid || !isUid(uid) || !source) continue;
       try {
-        const { uidValidity = source.uidValidity } = payload;
-        return await provider.fetchBody({ ...source, uidValidity }, remoteId!);
+        const uidValidity = payload.uidValidity ?? source.uidValidity;
+        return await provider.fetchBody({ ...source, uidValidity }, uid);
       } catch (error) {
         if (isConnectionError(error)) throw error;
       }

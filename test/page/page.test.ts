@@ -304,8 +304,6 @@ test("a dialog that follows another has the focus, and gives it back to what ope
   await button("Send").press("Enter");
   await page.getByText("Thanks for your report").waitFor();
   expect(await focused()).toBe("Done");
-  // A key that follows at once would be taken for more text.
-  await page.waitForTimeout(500);
   await page.keyboard.press("Enter");
   await page.getByRole("dialog").waitFor({ state: "detached" });
   expect(await focused()).toBe("Report a problem");

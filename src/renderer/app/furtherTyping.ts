@@ -10,6 +10,7 @@ const EDITING_KEYS = ["Enter", "Backspace", "Delete", "Dead", "Process", "Uniden
 
 /** The text field that the user writes in. */
 let field: Element | null = null;
+let isFieldInDialog = false;
 let lastKeyAt = 0;
 let wasLastKeyInField = false;
 /** Until then, keys that follow each other quickly are ignored. */
@@ -40,8 +41,7 @@ function ignoreIfTypedOn(event: KeyboardEvent): void {
   if (key.length > 1 && !EDITING_KEYS.includes(key)) return;
   const follows = timeStamp - lastKeyAt < TYPING_PAUSE_MS;
   // A question has appeared while the user was writing, such as the one about a missing subject.
-  const isInterrupted = wasLastKeyInField && isModalOpen() && !field?.closest("[aria-modal]");
-  if (isInterrupted) watchesUntil = timeStamp + NOTICE_MS;
+  if (wasLastKeyInField && !isFieldInDialog && isModalOpen()) watchesUntil = timeStamp + NOTICE_MS;
   lastKeyAt = timeStamp;
   wasLastKeyInField = isTextField(target);
   if (wasLastKeyInField) return;
@@ -55,14 +55,18 @@ function watchField(element: Element | null): void {
   if (element === field) return;
   observer.disconnect();
   field = element;
-  if (field) observer.observe(field);
+  if (!field) return;
+  isFieldInDialog = field.closest("[aria-modal]") !== null;
+  observer.observe(field);
 }
 
 function checkField(): void {
   if (!field || field.checkVisibility()) return;
+  forgetField();
+  // The dialog goes on with its next step.
+  if (isFieldInDialog && isModalOpen()) return;
   const now = performance.now();
   // The next key may have been on its way already, unless the user has turned to the mouse.
   if (wasLastKeyInField) lastKeyAt = now;
   watchesUntil = now + NOTICE_MS;
-  forgetField();
 }

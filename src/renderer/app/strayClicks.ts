@@ -1,7 +1,5 @@
 /** Two clicks further apart are both meant. Browsers count clicks as one double click for up to 500 ms. */
 const DOUBLE_CLICK_MS = 300;
-/** A hand that clicks twice moves the pointer less than this. */
-const DOUBLE_CLICK_PX = 8;
 
 /** `data-cover` is the area around a dialog, which closes it. */
 const CONTROLS = "a, button, input, select, textarea, label, summary, [role], [data-cover]";
@@ -16,16 +14,18 @@ const ACTS_ONCE = '[type="submit"], [data-ignore-double-click]';
 export function ignoreStrayClicks(): void {
   /** The control that was pressed last, leaving out stray clicks. */
   let pressed: Element | null = null;
-  let last = { timeStamp: Number.NEGATIVE_INFINITY, clientX: 0, clientY: 0 };
+  let last = { timeStamp: 0, detail: 0 };
   let isStray = false;
-  const isSecondClick = ({ timeStamp, clientX, clientY }: PointerEvent) =>
-    timeStamp - last.timeStamp < DOUBLE_CLICK_MS &&
-    Math.hypot(clientX - last.clientX, clientY - last.clientY) < DOUBLE_CLICK_PX;
-  const onPress = (event: PointerEvent) => {
+  const onPress = (event: MouseEvent) => {
     const control = event.target instanceof Element ? event.target.closest(CONTROLS) : null;
-    isStray = isSecondClick(event) && (control !== pressed || control?.closest(ACTS_ONCE) != null);
+    // `detail` counts the clicks at one place, but starts from 1 again after a third.
+    const isNext = event.detail > 1 || last.detail === 3;
+    const isQuick = isNext && event.timeStamp - last.timeStamp < DOUBLE_CLICK_MS;
+    isStray = isQuick && (control !== pressed || control?.closest(ACTS_ONCE) != null);
     if (!isStray) pressed = control;
     last = event;
+    // Some controls already act when the mouse button goes down.
+    ignoreIfStray(event);
   };
   const ignoreIfStray = (event: MouseEvent) => {
     // A click without a number comes from the keyboard.
@@ -33,9 +33,7 @@ export function ignoreStrayClicks(): void {
     event.preventDefault();
     event.stopPropagation();
   };
-  window.addEventListener("pointerdown", onPress, true);
-  // Some controls already act when the mouse button goes down.
-  window.addEventListener("mousedown", ignoreIfStray, true);
+  window.addEventListener("mousedown", onPress, true);
   window.addEventListener("click", ignoreIfStray, true);
   window.addEventListener("keydown", ignoreHeldEnter, true);
 }

@@ -96,6 +96,7 @@ test("a compose window gets the focus immediately, and returns it to the button 
   await isFocused("button", "Re: Floor plans for Thursday");
   await press("Escape");
   await isFocused("button", "Reply (r)");
+  await pause();
   await press("c");
   await page.getByRole("combobox", { name: "To" }).and(page.locator(":focus")).waitFor();
   // React's strict mode reruns the effects of new components, which used to take the focus away again.

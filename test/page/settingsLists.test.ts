@@ -122,7 +122,7 @@ test("a new template is saved once, however often Enter is pressed", async () =>
   await openPage();
   let save = () => {};
   core.answer("templates:save", () => new Promise((done) => (save = () => done(null))));
-  await openSection("Composing");
+  await openSection("Composing & sending");
   await button("New template").click();
   await page.getByPlaceholder("Body").fill("Thank you");
   await page.getByPlaceholder("Template name").fill("Thanks");

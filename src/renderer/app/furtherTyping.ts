@@ -45,6 +45,8 @@ function ignoreIfTypedOn(event: KeyboardEvent): void {
   lastKeyAt = timeStamp;
   wasLastKeyInField = isTextField(target);
   if (wasLastKeyInField) return;
+  // After a pause, the user presses a button on purpose, and may answer its question at once.
+  if (!follows && key === "Enter") watchesUntil = 0;
   if (!follows || timeStamp > watchesUntil) return;
   watchesUntil = timeStamp + NOTICE_MS;
   event.preventDefault();

@@ -11,8 +11,8 @@ const EDITING_KEYS = ["Enter", "Backspace", "Delete", "Dead", "Process", "Uniden
 /** The text field that the user writes in. */
 let field: Element | null = null;
 let isFieldInDialog = false;
-let lastKeyAt = 0;
-let wasLastKeyInField = false;
+/** The last key that can be part of a text. `endedText`: the text was ended with Enter, as in a form. */
+let lastKey = { at: 0, inField: false, endedText: false };
 /** Until then, keys that follow each other quickly are ignored. */
 let watchesUntil = 0;
 
@@ -29,7 +29,8 @@ export function ignoreFurtherTyping(): void {
   });
   // Before any button gets the key. While a letter opens, `typingBuffer.ts` takes the keys first.
   document.addEventListener("keydown", ignoreIfTypedOn, true);
-  document.addEventListener("pointerdown", () => (wasLastKeyInField = false), true);
+  const onPress = () => (lastKey = { at: lastKey.at, inField: false, endedText: false });
+  document.addEventListener("pointerdown", onPress, true);
 }
 
 /** Call this when the user has turned to the mail, so that it doesn't matter what happens to the field. */
@@ -37,16 +38,18 @@ export const forgetField = () => watchField(null);
 
 function ignoreIfTypedOn(event: KeyboardEvent): void {
   checkField();
-  const { key, target, timeStamp } = event;
+  const { key, target, timeStamp, ctrlKey, metaKey } = event;
   if (key.length > 1 && !EDITING_KEYS.includes(key)) return;
-  const follows = timeStamp - lastKeyAt < TYPING_PAUSE_MS;
+  const before = lastKey;
+  const inField = isTextField(target);
+  const endsText = key === "Enter" && !ctrlKey && !metaKey && target instanceof HTMLInputElement;
+  lastKey = { at: timeStamp, inField, endedText: inField ? endsText : before.endedText };
   // A question has appeared while the user was writing, such as the one about a missing subject.
-  if (wasLastKeyInField && !isFieldInDialog && isModalOpen()) watchesUntil = timeStamp + NOTICE_MS;
-  lastKeyAt = timeStamp;
-  wasLastKeyInField = isTextField(target);
-  if (wasLastKeyInField) return;
-  // After a pause, the user presses a button on purpose, and may answer its question at once.
-  if (!follows && key === "Enter") watchesUntil = 0;
+  if (before.inField && !isFieldInDialog && isModalOpen()) watchesUntil = timeStamp + NOTICE_MS;
+  if (inField) return;
+  const follows = timeStamp - before.at < TYPING_PAUSE_MS;
+  // After a pause, Enter presses a button on purpose. After the end of a text, only another Enter is out of place.
+  if (key === "Enter" ? !follows : before.endedText) watchesUntil = 0;
   if (!follows || timeStamp > watchesUntil) return;
   watchesUntil = timeStamp + NOTICE_MS;
   event.preventDefault();
@@ -69,6 +72,6 @@ function checkField(): void {
   if (isFieldInDialog && isModalOpen()) return;
   const now = performance.now();
   // The next key may have been on its way already, unless the user has turned to the mouse.
-  if (wasLastKeyInField) lastKeyAt = now;
+  if (lastKey.inField) lastKey = { ...lastKey, at: now };
   watchesUntil = now + NOTICE_MS;
 }

@@ -11,8 +11,12 @@ const EDITING_KEYS = ["Enter", "Backspace", "Delete", "Dead", "Process", "Uniden
 /** The text field that the user writes in. */
 let field: Element | null = null;
 let isFieldInDialog = false;
-/** The last key that can be part of a text. `endedText`: the text was ended with Enter, as in a form. */
-let lastKey = { at: 0, inField: false, endedText: false };
+const NO_KEY = { at: Number.NEGATIVE_INFINITY, inField: false, endedText: false };
+/**
+ * The last key that can be part of a text, unless the mouse was used since. `endedText`: the text was ended with Enter,
+ * as in a form.
+ */
+let lastKey = NO_KEY;
 /** Until then, keys that follow each other quickly are ignored. */
 let watchesUntil = 0;
 
@@ -29,8 +33,7 @@ export function ignoreFurtherTyping(): void {
   });
   // Before any button gets the key. While a letter opens, `typingBuffer.ts` takes the keys first.
   document.addEventListener("keydown", ignoreIfTypedOn, true);
-  const onPress = () => (lastKey = { at: lastKey.at, inField: false, endedText: false });
-  document.addEventListener("pointerdown", onPress, true);
+  document.addEventListener("pointerdown", () => (lastKey = NO_KEY), true);
 }
 
 /** Call this when the user has turned to the mail, so that it doesn't matter what happens to the field. */

@@ -72,7 +72,11 @@ export function serveBridge(
 
   async function handleRequest(request: Request): Promise<object> {
     try {
-      return { id: request.id, result: (await run(request)) ?? null };
+      const result = (await run(request)) ?? null;
+      const isFile = result instanceof Uint8Array && result.length > 0;
+      return isFile && port.offerFile
+        ? { id: request.id, fileAddress: port.offerFile(result) }
+        : { id: request.id, result };
     } catch (error) {
       const { name, message } = error instanceof Error ? error : new Error(String(error));
       const coded = error instanceof CodedError ? { code: error.code, detail: error.detail } : {};

@@ -32,6 +32,8 @@ declare global {
 interface Reply {
   id: number;
   result?: unknown;
+  /** Where to fetch the result, if it is a file. */
+  fileAddress?: string;
   error?: string;
   /** Only for a `CodedError`. */
   code?: string;
@@ -91,14 +93,21 @@ function request(channel: string, content: object): Promise<never> {
   });
 }
 
-function settle({ id, result, error, code, detail }: Reply): void {
+function settle({ id, result, fileAddress, error, code, detail }: Reply): void {
   const call = calls.get(id);
   calls.delete(id);
-  if (error === undefined) call?.resolve(result as never);
+  if (fileAddress !== undefined) fetchFile(fileAddress).then(call?.resolve, call?.reject);
+  else if (error === undefined) call?.resolve(result as never);
   else {
     const failure = new Error(`Error invoking remote method '${call?.channel}': ${error}`);
     call?.reject(Object.assign(failure, code !== undefined && { code, detail }));
   }
+}
+
+async function fetchFile(address: string): Promise<never> {
+  const response = await fetch(address);
+  if (!response.ok) throw new Error("The file is no longer offered");
+  return new Uint8Array(await response.arrayBuffer()) as never;
 }
 
 function on<E extends EventName>(event: E, callback: EventListeners[E]): () => void {

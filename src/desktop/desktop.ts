@@ -151,6 +151,8 @@ export interface PagePort {
   onText(listener: (text: string) => void): Unsubscribe;
   /** The path of the file that the page holds under this number; "" if the file isn't on disk. */
   pathOfFile(fileNumber: number): Promise<string>;
+  /** Returns a secret address at which the page can fetch a file once, which is several times as fast as a text. */
+  offerFile?(content: Uint8Array): string;
 }
 
 export interface PageScreenshot {

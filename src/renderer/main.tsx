@@ -4,6 +4,7 @@ import { type ReactNode, StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { App } from "./app/App";
 import { relayErrors } from "./app/errorRelay";
+import { ignoreFurtherTyping } from "./app/furtherTyping";
 import { ignoreStrayClicks } from "./app/strayClicks";
 import { ignoreStrayDrops } from "./app/strayDrops";
 import { startClock } from "./format/clock";
@@ -17,6 +18,7 @@ relayErrors();
 repeatDrawingNoteOnInput();
 // The second click of a double-click must not act on what the first one has put in its place.
 ignoreStrayClicks();
+ignoreFurtherTyping();
 ignoreStrayDrops();
 startClock();
 // While the page closes, edits are sent at once: the answers that they would wait for no longer arrive.

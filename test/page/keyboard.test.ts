@@ -6,6 +6,8 @@ import { asked, core, openPage, page } from "./openPage";
 const press = async (...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key);
 };
+/** Keys that follow at once would be taken for more text, meant for the field that has just closed. */
+const pause = () => page.waitForTimeout(500);
 const isFocused = (role: "button" | "textbox" | "radio" | "checkbox", name: string) =>
   page.getByRole(role, { name, exact: true }).and(page.locator(":focus")).waitFor();
 const pressButton = (name: string) => page.getByRole("button", { name, exact: true }).first().press("Enter");
@@ -21,6 +23,7 @@ test("the control that replaces a row or a form in the settings gets the focus",
   await page.keyboard.type("hello@example.com");
   await press("Enter");
   await isFocused("button", "Add alias");
+  await pause();
   await pressButton("Remove alias");
   await isFocused("button", "Remove");
   await press("Enter");
@@ -85,6 +88,7 @@ test("a compose window gets the focus immediately, and returns it to the button 
   await page.locator(".tiptap:focus").waitFor();
   await page.getByRole("button", { name: "Minimize" }).press("Enter");
   await isFocused("button", "Re: Floor plans for Thursday");
+  await pause();
   // While it is minimised, the mail screen's shortcuts work.
   await press("?");
   await page.getByRole("heading", { name: "Help" }).waitFor();
@@ -92,6 +96,7 @@ test("a compose window gets the focus immediately, and returns it to the button 
   await isFocused("button", "Re: Floor plans for Thursday");
   await press("Escape");
   await isFocused("button", "Reply (r)");
+  await pause();
   await press("c");
   await page.getByRole("combobox", { name: "To" }).and(page.locator(":focus")).waitFor();
   // React's strict mode reruns the effects of new components, which used to take the focus away again.

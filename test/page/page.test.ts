@@ -263,6 +263,36 @@ test("a double click opens one new message, and presses nothing behind a dialog 
   expect(await page.locator(".tiptap").count()).toBe(1);
 });
 
+test("quick clicks remove one recipient and delete one mail, even the fourth in a row", async () => {
+  await openPage();
+  await page.getByRole("button", { name: "Compose" }).click();
+  await page.getByRole("combobox", { name: "To" }).pressSequentially("a@x.example,b@x.example,c@x.example,");
+  const recipients = page.getByRole("button", { name: "Remove", exact: true });
+  await expect.poll(() => recipients.count()).toBe(3);
+  await recipients.first().dblclick();
+  await expect.poll(() => recipients.count()).toBe(2);
+  await page.getByRole("button", { name: "Discard" }).click();
+  await rows().nth(1).click();
+  await page.getByRole("button", { name: "Delete (#)" }).click({ clickCount: 4 });
+  await page.getByText("Deleted").waitFor();
+  expect(await asked("messages:trash")).toHaveLength(1);
+});
+
+test("who types on after a letter has closed archives nothing, but a single key later does", async () => {
+  await openPage();
+  await rows().nth(1).click();
+  await page.getByRole("button", { name: "Compose" }).click();
+  await page.locator(".tiptap").click();
+  await page.keyboard.type("Thank you.");
+  await page.getByRole("button", { name: "Close (saves draft)" }).press("Enter");
+  await page.locator(".tiptap").waitFor({ state: "detached" });
+  await page.keyboard.type("see e you there, e", { delay: 20 });
+  await page.waitForTimeout(500);
+  expect([...(await asked("messages:archive")), ...(await asked("messages:setFlags"))]).toEqual([]);
+  await page.keyboard.press("e");
+  await expect.poll(() => asked("messages:archive")).toHaveLength(1);
+});
+
 test("a dialog that follows another has the focus, and gives it back to what opened the first", async () => {
   await openPage();
   const button = (name: string) => page.getByRole("button", { name, exact: true });

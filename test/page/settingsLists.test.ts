@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { core, openPage, page } from "./openPage";
+import { asked, core, openPage, page } from "./openPage";
 
 /** The lists that people keep in the settings. */
 
@@ -116,4 +116,20 @@ test("a fourth quick reply is refused", async () => {
   await openSection("Composing & sending");
   await button("Make this a quick reply").click();
   await page.getByText("Up to three quick replies are shown").waitFor();
+});
+
+test("a new template is saved once, however often Enter is pressed", async () => {
+  await openPage();
+  let save = () => {};
+  core.answer("templates:save", () => new Promise((done) => (save = () => done(null))));
+  await openSection("Composing & sending");
+  await button("New template").click();
+  await page.getByPlaceholder("Body").fill("Thank you");
+  await page.getByPlaceholder("Template name").fill("Thanks");
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => asked("templates:save")).toHaveLength(1);
+  save();
+  await page.getByPlaceholder("Template name").waitFor({ state: "detached" });
+  expect(await asked("templates:save")).toHaveLength(1);
 });

@@ -1,6 +1,6 @@
 import type { PagePort, Unsubscribe } from "../desktop";
 import type { DevToolsSession } from "./devtools";
-import { PAGE_ORIGIN } from "./pageServer";
+import { PAGE_ORIGIN, type PageServer } from "./pageServer";
 
 /**
  * Carries texts between the core and the page's own script context. Frames inside the page have their own contexts,
@@ -18,8 +18,7 @@ export class DevToolsPort implements PagePort {
     ["nuveloSend", (text) => this.deliver(text)],
   ]);
 
-  /** `isPageOurs` is needed because another server could answer under our page's address. */
-  constructor(private readonly isPageOurs: () => boolean) {}
+  constructor(private readonly pageServer: PageServer) {}
 
   /** Whether our page is in the window now. */
   get isConnected(): boolean {
@@ -38,7 +37,9 @@ export class DevToolsPort implements PagePort {
     session.on("Runtime.executionContextCreated", ({ context }) => {
       const { frameId, isDefault } = context.auxData as { frameId: string; isDefault: boolean };
       const isPage = isDefault && frameId === mainFrame && context.origin === PAGE_ORIGIN;
-      if (isPage && this.isPageOurs()) this.context = context.id;
+      // Another server may be answering under our address: that is not our page.
+      const isOurs = this.pageServer.isReached || this.pageServer.isBypassed;
+      if (isPage && isOurs) this.context = context.id;
     });
     session.on("Runtime.executionContextDestroyed", ({ executionContextId }) => {
       if (executionContextId === this.context) this.context = null;
@@ -81,6 +82,14 @@ export class DevToolsPort implements PagePort {
     const { path } = await this.session!.send("DOM.getFileInfo", { objectId: file.objectId });
     await this.session!.send("Runtime.releaseObject", { objectId: file.objectId });
     return path;
+  }
+
+  offerFile(content: Uint8Array): string {
+    return this.pageServer.serveOnce({
+      status: 200,
+      headers: { "cache-control": "no-store" },
+      body: content,
+    });
   }
 
   /** Calls a function in the page. */

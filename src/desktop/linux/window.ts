@@ -87,9 +87,7 @@ export class BrowserWindow implements MainWindow {
       onDelay: (delay) => this.signals.emit("pageDelayed", delay),
       onLoss: (loss) => this.signals.emit("pageLost", loss),
     });
-    const { pageServer } = host;
-    // Another server may be answering under our address: that is not our page.
-    this.pagePort = new DevToolsPort(() => pageServer.isReached || pageServer.isBypassed);
+    this.pagePort = new DevToolsPort(host.pageServer);
     this.pagePort.addBinding(WINDOW_BINDING, (text) => void this.onPageEvent(JSON.parse(text)));
     // The page notes what it is drawing, so that the core knows which mail, letter or plug-in to blame if it hangs.
     this.pagePort.addBinding("nuveloNote", (note) => this.health.setDrawingNote(JSON.parse(note)));

@@ -22,6 +22,8 @@ interface Shortcut {
   help?: MessageKey;
   /** Absent for keys that are handled elsewhere and only listed here. */
   onPress?: (event: KeyboardEvent) => unknown;
+  /** Whether it goes on while the key is held down. */
+  repeats?: true;
 }
 
 /** Whether the shortcut help is open. */
@@ -42,10 +44,11 @@ export const SHORTCUTS: readonly Shortcut[] = [
     keyLabel: "j/k",
     help: "shortcuts.move",
     onPress: (event) => openRow(event, 1),
+    repeats: true,
   },
-  { keys: ["k", "ArrowUp"], onPress: (event) => openRow(event, -1) },
+  { keys: ["k", "ArrowUp"], onPress: (event) => openRow(event, -1), repeats: true },
   { keys: ["Enter", "o"], help: "shortcuts.open", onPress: openFirstMessage },
-  { keys: [" ", "PageDown", "PageUp", "Home", "End"], onPress: scroll },
+  { keys: [" ", "PageDown", "PageUp", "Home", "End"], onPress: scroll, repeats: true },
   toShortcut(ACTIONS.archive, "shortcuts.archive"),
   toShortcut(ACTIONS.trash, "shortcuts.delete"),
   toShortcut(ACTIONS.spam, "shortcuts.spam"),
@@ -60,7 +63,7 @@ export const SHORTCUTS: readonly Shortcut[] = [
   { keys: ["/"], help: "shortcuts.search", onPress: startSearch },
   { keys: ["z"], help: "shortcuts.undo", onPress: () => store().undoLast() },
   { keys: ["x"], help: "shortcuts.select", onPress: toggleOpenMessageSelection },
-  { keys: ["Ctrl+a"], keyLabel: "Ctrl+A", help: "shortcuts.selectAll", onPress: selectAll },
+  { keys: ["Ctrl+a"], keyLabel: "Ctrl+A", help: "shortcuts.selectAll", onPress: selectAll, repeats: true },
   { keys: ["l", "ContextMenu"], help: "shortcuts.labels", onPress: openMessageMenu },
   { keys: ['"'], help: "shortcuts.earlier", onPress: toggleQuote },
   { keys: ["Ctrl+k"], keyLabel: "Ctrl+K", help: "shortcuts.commands" },

@@ -1,35 +1,49 @@
-/**
- * Elements that a click may remove: a dialog with the area around it (`data-cover`), a menu, a notice, or a row
- * whose message then covers the list.
- */
-const REMOVABLE = '[data-cover], [role="dialog"], [role="menu"], [role="status"], [role="row"]';
-
 /** Two clicks further apart are both meant. Browsers count clicks as one double click for up to 500 ms. */
-const DOUBLE_CLICK_MS = 250;
+const DOUBLE_CLICK_MS = 300;
+
+/** `data-cover` is the area around a dialog, which closes it. */
+const CONTROLS = "a, button, input, select, textarea, label, summary, [role], [data-cover]";
+
+/** Controls that act on something else when they are pressed again, such as the next message. */
+const ACTS_ONCE = '[type="submit"], [data-ignore-double-click]';
 
 /**
- * Some people double-click everything. The second click must not press whatever replaced the element that the
- * first click removed, and must not repeat a main button's action.
+ * Some people double-click everything. The second click must not press what the first one has put under the pointer,
+ * such as the next recipient's × or the page behind a dialog, and must not repeat a main button's action.
  */
 export function ignoreStrayClicks(): void {
-  let lastRemovable: Element | null = null;
-  let lastClickAt = 0;
-  window.addEventListener(
-    "click",
-    (event) => {
-      const target = event.target instanceof Element ? event.target : null;
-      const isSecond = event.detail > 1 && event.timeStamp - lastClickAt < DOUBLE_CLICK_MS;
-      const isStray =
-        (lastRemovable && !lastRemovable.checkVisibility()) ||
-        target?.closest('[type="submit"], [data-ignore-double-click]');
-      if (isSecond && isStray) {
-        event.preventDefault();
-        event.stopPropagation();
-      } else {
-        lastRemovable = target?.closest(REMOVABLE) ?? null;
-        lastClickAt = event.timeStamp;
-      }
-    },
-    { capture: true },
-  );
+  /** The control that was pressed last, leaving out stray clicks. */
+  let pressed: Element | null = null;
+  let last = { timeStamp: 0, detail: 0 };
+  let isStray = false;
+  const onPress = (event: MouseEvent) => {
+    const control = event.target instanceof Element ? event.target.closest(CONTROLS) : null;
+    // `detail` counts the clicks at one place, but starts from 1 again after a third.
+    const isNext = event.detail > 1 || last.detail === 3;
+    const isQuick = isNext && event.timeStamp - last.timeStamp < DOUBLE_CLICK_MS;
+    isStray = isQuick && (control !== pressed || control?.closest(ACTS_ONCE) != null);
+    if (!isStray) pressed = control;
+    last = event;
+    // Some controls already act when the mouse button goes down.
+    ignoreIfStray(event);
+  };
+  const ignoreIfStray = (event: MouseEvent) => {
+    // A click without a number comes from the keyboard.
+    if (!isStray || event.detail === 0) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  window.addEventListener("mousedown", onPress, true);
+  window.addEventListener("click", ignoreIfStray, true);
+  window.addEventListener("keydown", ignoreHeldEnter, true);
+}
+
+/** While Enter is held down, the browser presses the button, or sends the form, again and again. */
+function ignoreHeldEnter(event: KeyboardEvent): void {
+  const { key, repeat, target } = event;
+  const isLongText =
+    target instanceof HTMLElement && (target.isContentEditable || target.tagName === "TEXTAREA");
+  if (!repeat || key !== "Enter" || isLongText) return;
+  event.preventDefault();
+  event.stopPropagation();
 }

@@ -3,6 +3,7 @@ import { shortcutFor } from "../actions/shortcuts";
 import { useStore } from "../store/store";
 import { isTextField } from "../ui/isTextField";
 import { isModalOpen } from "../ui/openModals";
+import { forgetField } from "./furtherTyping";
 
 /** Enter or the space bar on a focused button or link belongs to that control. */
 function pressesControl(event: KeyboardEvent): boolean {
@@ -17,8 +18,17 @@ function onKeyDown(event: KeyboardEvent): void {
   const { locked, showWizard, menu, route, setRoute } = useStore.getState();
   const covered = locked || showWizard || menu !== null || isModalOpen();
   if (covered || isTextField(event.target) || pressesControl(event)) return;
-  if (route === "mail") void shortcutFor(event)?.onPress?.(event);
+  if (route === "mail") pressShortcut(event);
   else if (event.key === "Escape") setRoute("mail");
+}
+
+function pressShortcut(event: KeyboardEvent): void {
+  const { onPress, repeats } = shortcutFor(event) ?? {};
+  // A key that is held down must not file one message after the other.
+  if (!onPress || (event.repeat && !repeats)) return;
+  // The user has turned from the text to the mail, but Escape may close a letter that has just been written.
+  if (event.key !== "Escape") forgetField();
+  void onPress(event);
 }
 
 /** Handles the mail screen's shortcuts for the lifetime of the page. */

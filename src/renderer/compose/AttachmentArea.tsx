@@ -95,6 +95,7 @@ function FileChip({ file, over, onRemove }: FileChipProps) {
         type="button"
         aria-label={t("common.remove")}
         aria-describedby={id}
+        data-ignore-double-click
         onClick={onRemove}
         className="grid size-5 shrink-0 place-items-center rounded-sm text-muted hover:bg-pressed hover:text-ink"
       >

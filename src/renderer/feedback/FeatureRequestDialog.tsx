@@ -1,10 +1,11 @@
-import { type FormEvent, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import type { FeatureRequestOutcome } from "../../common/records/reports";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
 import { Dialog } from "../ui/Dialog";
+import { Form } from "../ui/Form";
 import { Spinner } from "../ui/Spinner";
 import { TextArea, TextField } from "../ui/TextField";
 import { FeatureRequestError, featureRequests } from "./featureRequests";
@@ -61,7 +62,7 @@ function FeatureRequest() {
       }
     >
       {doneText === null ? (
-        <RequestForm busy={busy} onBusy={setBusy} onDone={setDoneText} />
+        <RequestForm onBusy={setBusy} onDone={setDoneText} />
       ) : (
         <p role="status">{doneText}</p>
       )}
@@ -70,12 +71,11 @@ function FeatureRequest() {
 }
 
 interface RequestFormProps {
-  busy: boolean;
   onBusy: (busy: boolean) => void;
   onDone: (text: string) => void;
 }
 
-function RequestForm({ busy, onBusy, onDone }: RequestFormProps) {
+function RequestForm({ onBusy, onDone }: RequestFormProps) {
   const t = useT();
   const [fields, setFields] = useState(EMPTY);
   const [errors, setErrors] = useState<{ title?: string; email?: string }>({});
@@ -113,9 +113,7 @@ function RequestForm({ busy, onBusy, onDone }: RequestFormProps) {
     else setOutcome({ kind: "error", text: text || t("fr.failed") });
   };
 
-  const submit = async (event: FormEvent) => {
-    event.preventDefault();
-    if (busy) return;
+  const submit = async () => {
     setOutcome(null);
     setErrors({});
     const { email, ...rest } = { ...fields, email: fields.email.trim() };
@@ -137,7 +135,7 @@ function RequestForm({ busy, onBusy, onDone }: RequestFormProps) {
   };
 
   return (
-    <form id={FORM} noValidate onSubmit={(event) => void submit(event)} className="flex flex-col gap-3.5">
+    <Form id={FORM} noValidate onSubmit={submit} className="flex flex-col gap-3.5">
       <p className="text-muted">{t("fr.intro")}</p>
       <TextField
         ref={titleField}
@@ -196,7 +194,7 @@ function RequestForm({ busy, onBusy, onDone }: RequestFormProps) {
         </p>
       )}
       <p className="text-xs text-pretty text-muted">{t("fr.publicNote")}</p>
-    </form>
+    </Form>
   );
 }
 

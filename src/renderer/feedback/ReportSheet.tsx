@@ -1,10 +1,11 @@
-import { type FormEvent, type ReactNode, useState } from "react";
+import { type ReactNode, useState } from "react";
 import type { MessageKey } from "../../common/i18n/english";
 import type { ReportContext, ReportResult, WindowScreenshot } from "../../common/records/reports";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
+import { Form } from "../ui/Form";
 import { SwitchRow } from "../ui/Switch";
 import { TextArea, TextField } from "../ui/TextField";
 import { useDiagnostics } from "./useDiagnostics";
@@ -57,8 +58,7 @@ function ReportForm({ context, shot, result, onResult }: ReportFormProps) {
   const length = text.trim().length;
   const canSend = !busy && length >= TEXT_MIN && length <= TEXT_MAX && diagnostics.isReady;
 
-  const send = async (event: FormEvent) => {
-    event.preventDefault();
+  const send = async () => {
     if (!canSend) return;
     setBusy(true);
     onResult(null);
@@ -92,7 +92,7 @@ function ReportForm({ context, shot, result, onResult }: ReportFormProps) {
         </>
       }
     >
-      <form id="report" noValidate onSubmit={(event) => void send(event)} className="flex flex-col gap-3.5">
+      <Form id="report" noValidate onSubmit={send} className="flex flex-col gap-3.5">
         <p className="text-muted">{t("report.sub")}</p>
         <TextArea
           data-autofocus
@@ -151,7 +151,7 @@ function ReportForm({ context, shot, result, onResult }: ReportFormProps) {
         <p className="text-xs text-pretty text-muted">
           {t(withPicture ? "report.withPicture" : "report.privacy")}
         </p>
-      </form>
+      </Form>
     </Dialog>
   );
 }

@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { formatNumber } from "../format/numbers";
 import { useT } from "../i18n/useT";
+import { shownRows } from "../store/loading";
 import { type TriState, triState } from "../store/selection";
 import { useStore } from "../store/store";
 import { tabKey } from "../store/tabs";
@@ -40,7 +41,7 @@ export function ListBanner() {
     offerAll(triState(selectedIds, messages), messages.length, scopeCount?.total),
   );
   const role = useStore(({ view, folders }) => viewRole(view, folders));
-  const idle = useStore((state) => state.messages.length > 0 && state.selectedIds.length === 0);
+  const idle = useStore((state) => shownRows(state).length > 0 && state.selectedIds.length === 0);
   if (job && job.total >= BULK_PROGRESS_MIN) return <JobProgress />;
   if (all) return <AllSelected />;
   if (offer) return <SelectAllOffer />;

@@ -2,11 +2,13 @@ import { type KeyboardEvent, useEffect, useMemo, useRef } from "react";
 import { useT } from "../i18n/useT";
 import { useAccountLabels } from "../people/usePeople";
 import { isOnePane } from "../store/isOnePane";
+import { shownRows } from "../store/loading";
 import { useStore } from "../store/store";
 import { rowTabTag } from "../store/tabs";
 import { useFetchPreviews } from "../store/useFetchPreviews";
 import { isDraftRow } from "../store/views";
 import { setVisibleRange } from "../store/visibleRows";
+import { classes } from "../ui/classes";
 import { ErrorBoundary } from "../ui/ErrorBoundary";
 import { focusMessageList } from "../ui/focusMessageList";
 import { EmptyList } from "./EmptyList";
@@ -58,7 +60,9 @@ export function ListBody() {
   const t = useT();
   const title = useStore(({ view, labels }) => listTitle(view, labels, t));
   const scroller = useRef<HTMLDivElement>(null);
-  const messages = useStore((state) => state.messages);
+  const messages = useStore(shownRows);
+  // The rows of the view before stay until the new ones are there, but can't be used.
+  const isOutgoing = useStore((state) => state.outgoingRows !== null);
   const loading = useStore((state) => state.listLoading);
   const isFirstSync = useIsFirstSync();
   const rowHeight = useStore((state) => ROW_HEIGHT[state.settings?.density ?? "comfortable"]);
@@ -89,7 +93,10 @@ export function ListBody() {
         style={{ height: messages.length * rowHeight, paddingTop: first * rowHeight }}
         className="focus-visible:outline-none"
       >
-        <Rows first={first} end={end} rowHeight={rowHeight} />
+        {/* Pales only if the new rows take long. */}
+        <div inert={isOutgoing} className={classes(isOutgoing && "opacity-50 transition-opacity delay-300")}>
+          <Rows first={first} end={end} rowHeight={rowHeight} />
+        </div>
       </div>
       {messages.length === 0 && !loading && !isFirstSync && <EmptyList />}
       <ListEnd />
@@ -98,7 +105,7 @@ export function ListBody() {
 }
 
 function Rows({ first, end, rowHeight }: { first: number; end: number; rowHeight: number }) {
-  const messages = useStore((state) => state.messages);
+  const messages = useStore(shownRows);
   const activeId = useStore((state) => state.activeId);
   const selectedIds = useStore((state) => state.selectedIds);
   const accounts = useStore((state) => state.accounts);

@@ -1,4 +1,5 @@
 import { useT } from "../i18n/useT";
+import { shownRows } from "../store/loading";
 import { useStore } from "../store/store";
 import { Spinner } from "../ui/Spinner";
 
@@ -13,7 +14,7 @@ export function ListEnd() {
   const loading = useStore((state) => state.listLoading);
   const older = useStore((state) => state.olderMailState);
   const hasMore = useStore((state) => state.hasMore);
-  const empty = useStore((state) => state.messages.length === 0);
+  const empty = useStore((state) => shownRows(state).length === 0);
   const isFirstSync = useIsFirstSync();
   const isSearchView = useStore(({ view }) => view.kind === "search");
   const isPaged = useStore(({ view }) => ["folder", "role", "label"].includes(view.kind));

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import { useT } from "../i18n/useT";
+import { shownRows } from "../store/loading";
 import { triState } from "../store/selection";
 import { useStore } from "../store/store";
 import { viewKey } from "../store/views";
@@ -14,7 +15,7 @@ const REFILL_MS = 600;
  * the list is refilled right away.
  */
 function useRowCount(): string {
-  const count = useStore(({ messages }) => messages.length);
+  const count = useStore((state) => shownRows(state).length);
   const hasMore = useStore((state) => state.hasMore) && count > 0;
   const list = useStore(({ view, inboxTab }) => `${viewKey(view)} ${inboxTab}`);
   const [settled, settle] = useState({ count, list });
@@ -31,7 +32,7 @@ export function ListHeader() {
   const t = useT();
   const view = useStore((state) => state.view);
   const labels = useStore((state) => state.labels);
-  const messages = useStore((state) => state.messages);
+  const messages = useStore(shownRows);
   const selectedIds = useStore((state) => state.selectedIds);
   const inboxTab = useStore((state) => state.inboxTab);
   const rowCount = useRowCount();

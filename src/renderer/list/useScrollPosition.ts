@@ -1,6 +1,7 @@
 import { useLayoutEffect, useMemo, useRef } from "react";
 import type { MessageSummary } from "../../common/records/messages";
 import { isOnePane } from "../store/isOnePane";
+import { shownRows } from "../store/loading";
 import { useStore } from "../store/store";
 
 /** What the list showed, and how far it was scrolled, when another screen last replaced it. */
@@ -9,7 +10,7 @@ let savedPosition: { shown: ListState; scrollTop: number } | null = null;
 type ListState = ReturnType<typeof useListState>;
 
 function useListState() {
-  const messages = useStore((state) => state.messages);
+  const messages = useStore(shownRows);
   const activeId = useStore((state) => state.activeId);
   const view = useStore((state) => state.view);
   const inboxTab = useStore((state) => state.inboxTab);

@@ -1,10 +1,11 @@
 import { Fingerprint, LockKeyhole } from "lucide-react";
-import { type FormEvent, useEffect, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { MessageKey } from "../../common/i18n/english";
 import type { LockState } from "../../common/records/security";
 import { useT } from "../i18n/useT";
 import { AnnounceOnce } from "../ui/AnnounceOnce";
 import { Button } from "../ui/Button";
+import { Form } from "../ui/Form";
 import { TextField } from "../ui/TextField";
 
 const FOCUS_AFTER_MS = 50;
@@ -31,11 +32,10 @@ export function UnlockForm({ state, refresh }: { state: LockState; refresh: () =
     }
   };
 
-  const tryPin = (event: FormEvent) => {
-    event.preventDefault();
+  const tryPin = async () => {
     if (pin === "" || busy || lockedOut) return;
     setFailure(null);
-    void attempt(() => mail.security.unlockPin(pin), "lock.wrongPin");
+    await attempt(() => mail.security.unlockPin(pin), "lock.wrongPin");
   };
   // Windows Hello: a fingerprint, a face or the PIN of the computer.
   const tryHello = () => void attempt(() => mail.security.unlockHello(), "lock.helloFailed");
@@ -58,7 +58,7 @@ export function UnlockForm({ state, refresh }: { state: LockState; refresh: () =
   }, [lockedOut, refresh]);
 
   return (
-    <form onSubmit={tryPin} className="animate-rise flex w-full max-w-72 flex-col items-center text-center">
+    <Form onSubmit={tryPin} className="animate-rise flex w-full max-w-72 flex-col items-center text-center">
       <span className="grid size-16 place-items-center rounded-full bg-accent-soft text-accent">
         <LockKeyhole aria-hidden className="size-7" />
       </span>
@@ -97,6 +97,6 @@ export function UnlockForm({ state, refresh }: { state: LockState; refresh: () =
           </Button>
         )}
       </div>
-    </form>
+    </Form>
   );
 }

@@ -4,7 +4,7 @@ import { LABEL_NAME_MAX } from "../../common/labels";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { showFailure } from "../toasts/showFailure";
-import { isEnter } from "../ui/isEnter";
+import { Form } from "../ui/Form";
 import { MenuItem, MenuSeparator } from "../ui/Menu";
 import { closeMenuAndFocusList, MenuGroup, type MenuSectionProps } from "./MessageMenuItems";
 
@@ -76,20 +76,21 @@ function NewLabel({ ids }: { ids: string[] }) {
     }
   };
   return (
-    <input
-      ref={field}
-      id={inputId}
-      value={name}
-      maxLength={LABEL_NAME_MAX}
-      placeholder={t("menu.newLabelPlaceholder")}
-      aria-label={t("inbox.labelName")}
-      onChange={(event) => setName(event.target.value)}
-      onKeyDown={(event) => {
-        if (isEnter(event)) void create();
-        // Keep typed letters from the menu, which would use them to jump to an item.
-        if (event.key !== "Escape") event.stopPropagation();
-      }}
-      className="my-1 h-8 w-full rounded-md border border-line-strong bg-surface px-2.5 text-sm focus:border-accent focus-visible:outline-none"
-    />
+    <Form onSubmit={create}>
+      <input
+        ref={field}
+        id={inputId}
+        value={name}
+        maxLength={LABEL_NAME_MAX}
+        placeholder={t("menu.newLabelPlaceholder")}
+        aria-label={t("inbox.labelName")}
+        onChange={(event) => setName(event.target.value)}
+        onKeyDown={(event) => {
+          // Keep typed letters from the menu, which would use them to jump to an item.
+          if (event.key !== "Escape") event.stopPropagation();
+        }}
+        className="my-1 h-8 w-full rounded-md border border-line-strong bg-surface px-2.5 text-sm focus:border-accent focus-visible:outline-none"
+      />
+    </Form>
   );
 }

@@ -4,6 +4,7 @@ import { presetById } from "../../common/mailPresets";
 import type { OAuthProvider } from "../../common/records/sync";
 import { useT } from "../i18n/useT";
 import { Button } from "../ui/Button";
+import { Form } from "../ui/Form";
 import { IconButton } from "../ui/IconButton";
 import { Spinner } from "../ui/Spinner";
 import { TextField } from "../ui/TextField";
@@ -41,12 +42,10 @@ export function AccountForm({ oauthAvailable }: { oauthAvailable: Record<OAuthPr
   const oauth = preset.oauth && oauthAvailable[preset.oauth] ? preset.oauth : null;
 
   return (
-    <form
+    <Form
       noValidate
-      onSubmit={(event) => {
-        event.preventDefault();
-        void connectAccount();
-      }}
+      // Not awaited: after Cancel, the user can connect again at once.
+      onSubmit={() => void connectAccount()}
       className="flex min-h-0 flex-col"
     >
       <div className="flex min-h-0 flex-col gap-3.5 overflow-y-auto px-5 py-4">
@@ -82,7 +81,7 @@ export function AccountForm({ oauthAvailable }: { oauthAvailable: Record<OAuthPr
         <ServerBox imapHostRef={imapHost} smtpHostRef={smtpHost} />
       </div>
       <FormFoot />
-    </form>
+    </Form>
   );
 }
 

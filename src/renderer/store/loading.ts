@@ -3,6 +3,7 @@ import { listDeep, listOlder, listQuery, olderScope, PAGE_SIZE, readRow } from "
 import { keepOpenMessageListed } from "./openMessage";
 import { withChangesSince } from "./recentChanges";
 import { reuseUnchangedItems } from "./reuseUnchangedItems";
+import { changeListed } from "./selection";
 import type { ViewState } from "./state";
 import type { GetStore, SetStore } from "./store";
 import { shownCategories, tabScope } from "./tabs";
@@ -18,6 +19,9 @@ export interface LoadingActions {
   loadMore(): Promise<void>;
 }
 
+/** The rows on the screen. While another view loads, they are still those of the view before. */
+export const shownRows = ({ messages, outgoingRows }: ViewState) => outgoingRows ?? messages;
+
 export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
   /** The view and tab of the newest load; responses for any other are dropped. */
   let loadedKey = "";
@@ -27,12 +31,12 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
     const isRefresh = key === loadedKey;
     loadedKey = key;
     const isCurrent = () => key === loadedKey;
-    set({ listLoading: true });
+    set({ listLoading: true, ...(!isRefresh && { messages: [], outgoingRows: shownRows(get()) }) });
     try {
       await (isRefresh ? refreshList(isCurrent) : loadFirstPage(isCurrent));
     } catch (error) {
-      // Clear the old rows, or they would appear to belong to the new view.
-      if (!isRefresh && isCurrent()) set({ messages: [] });
+      // The old rows would appear to belong to the new view.
+      if (!isRefresh && isCurrent()) set({ outgoingRows: null });
       throw error;
     } finally {
       // Until the new view has loaded, scrolling would continue from a row of the previous one.
@@ -79,8 +83,13 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
     if (!isCurrent()) return;
     // The user has opened another message meanwhile, so start again.
     if (!list) return get().loadMessages();
-    const messages = reuseUnchangedItems(get().messages, list.messages);
-    set({ ...list, messages, hasMore: hasMoreThan(messages.length), ...selectionIn(messages, get()) });
+    const messages = reuseUnchangedItems(shownRows(get()), list.messages);
+    const hasMore = hasMoreThan(messages.length);
+    changeListed(
+      { ...list, messages, outgoingRows: null, hasMore, ...selectionIn(messages, get()) },
+      set,
+      get,
+    );
   }
 
   function loadTabCounts(isCurrent: () => boolean): void {

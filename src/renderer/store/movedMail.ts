@@ -45,6 +45,8 @@ async function openInTab(tab: InboxCategory, id: string, get: GetStore): Promise
   get().setInboxTab(tab);
   for (let poll = 0; poll < POLLS_MAX; poll++) {
     await new Promise((resolve) => setTimeout(resolve, POLL_MS));
+    // The next key would hit this message in place of the one that the user has opened meanwhile.
+    if (get().activeId !== null) return;
     if (!get().messages.some((row) => row.id === id)) continue;
     get().setActive(id);
     return;

@@ -2,6 +2,7 @@ import { draftIdFromMessageId } from "../../common/draftMessageIds";
 import type { MessageSummary } from "../../common/records/messages";
 import { readRow } from "./listRequests";
 import { noteKeptMove } from "./movedMail";
+import { changeListed } from "./selection";
 import type { KeptMove, ViewState } from "./state";
 import type { GetStore, SetStore } from "./store";
 import { shownCategories, tabOf } from "./tabs";
@@ -53,12 +54,13 @@ async function switchToMovedRow(goneRow: MessageSummary, set: SetStore, get: Get
   if (movedRow === undefined || state.activeId !== goneRow.id) return;
   const isListed = state.messages.some(({ id }) => id === movedRow?.id);
   const rows = movedRow && !isListed ? [movedRow] : [];
-  set({
+  const change = {
     activeId: movedRow?.id ?? null,
     messages: state.messages.flatMap((row) => (row.id === goneRow.id ? rows : row)),
     keptOpenMessage:
       movedRow && !isListed ? { id: movedRow.id, move: describeMove(movedRow, goneRow, state) } : null,
-  });
+  };
+  changeListed(change, set, get);
 }
 
 /**

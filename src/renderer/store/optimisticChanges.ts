@@ -2,6 +2,7 @@ import type { MessageSummary } from "../../common/records/messages";
 import type { MessageFlagPatch } from "../../common/records/requests";
 import { explainError } from "./explainError";
 import { forgetChanges, markRemoved, rememberFlags } from "./recentChanges";
+import { changeListed } from "./selection";
 import type { GetStore, SetStore } from "./store";
 import { spansFolders } from "./views";
 
@@ -40,14 +41,15 @@ export function optimisticChanges(set: SetStore, get: GetStore) {
     const leaving = new Set(ids);
     const { messages, keptOpenMessage, view } = get();
     const stay = isFiled && spansFolders(view);
-    set({
+    const change = {
       messages: stay ? messages : messages.filter((row) => !leaving.has(row.id)),
       activeId,
       selectedIds: [],
       // Set only while the whole view is selected, including rows that aren't loaded.
       scopeAll: null,
       ...(keptOpenMessage && leaving.has(keptOpenMessage.id) ? { keptOpenMessage: null } : {}),
-    });
+    };
+    changeListed(change, set, get);
     if (!stay) markRemoved(ids);
   }
 

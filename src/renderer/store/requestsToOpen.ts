@@ -41,6 +41,8 @@ async function openMessage(messageId: string, set: SetStore, get: GetStore): Pro
   if (!isListed()) {
     get().setView(UNIFIED_INBOX);
     await get().loadMessages();
+    // The next key would hit this message in place of the one that the user has opened meanwhile.
+    if (get().activeId !== null) return;
   }
   get().setActive(messageId);
   // A message from another tab or folder is added to the list only because it is open.

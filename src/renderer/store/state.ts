@@ -70,13 +70,18 @@ export interface ViewState {
   /** By account id. */
   folders: Record<string, Folder[]>;
   view: MailView;
+  /** Empty while another view loads, so that nothing can act on the rows of the view before. */
   messages: MessageSummary[];
+  /** The rows of the view before, which the list goes on showing while another view loads. */
+  outgoingRows: MessageSummary[] | null;
   listLoading: boolean;
   hasMore: boolean;
   /** The open message. */
   activeId: string | null;
   /** In the order of selection. */
   selectedIds: string[];
+  /** What actions would work on since the selection, or the open message in front of it, has left the list. */
+  unnoticedTarget: { selectedIds: string[]; activeId: string | null; since: number } | null;
   syncStatus: Record<string, SyncStatus>;
   route: AppRoute;
   /** The drafts open in compose windows, oldest first. */
@@ -147,10 +152,12 @@ export function initialState(): ViewState {
     folders: {},
     view: UNIFIED_INBOX,
     messages: [],
+    outgoingRows: null,
     listLoading: false,
     hasMore: true,
     activeId: null,
     selectedIds: [],
+    unnoticedTarget: null,
     syncStatus: {},
     route: "mail",
     composers: [],

@@ -3,6 +3,7 @@ import type { Account, Folder } from "../../common/records/accounts";
 import type { MessageQuery, MessageSummary } from "../../common/records/messages";
 import { DEFAULT_SETTINGS } from "../../common/records/settings";
 import { editAccount, editSettingsPart } from "./edits";
+import { shownRows } from "./loading";
 import { initialState } from "./state";
 import { useStore } from "./store";
 
@@ -135,6 +136,53 @@ test("a folder that was deleted elsewhere leaves the screen with its mail", asyn
   await store().refreshFolders("a");
   await vi.waitFor(() => expect(ids()).toEqual([other.id]));
   expect(store().view).toEqual({ kind: "role", role: "inbox" });
+});
+
+test("while another view loads, nothing acts on the rows of the one before", async () => {
+  const [inbox, spam] = [rows(3), rows(2)];
+  let release = () => {};
+  const isReleased = new Promise<void>((done) => (release = done));
+  const asked = core({
+    "messages:list": ({ role }: MessageQuery) => (role === "spam" ? isReleased.then(() => spam) : inbox),
+    "messages:trash": () => null,
+    ...counts,
+  });
+  await store().loadMessages();
+  store().setView({ kind: "role", role: "spam" });
+  store().selectWhere("all");
+  await store().act("trash");
+  expect(asked).not.toContain("messages:trash");
+  // The old rows are still shown, so that a quick load doesn't flicker.
+  expect(shownRows(store())).toEqual(inbox);
+  release();
+  await vi.waitFor(() => expect(shownRows(store())).toEqual(spam));
+  store().selectWhere("all");
+  await store().act("trash");
+  expect(asked).toContain("messages:trash");
+});
+
+test("when the selected message has just gone, the next key doesn't delete the open one", async () => {
+  vi.stubGlobal("matchMedia", () => ({ matches: true }));
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const [open, ticked] = rows(2);
+  let listed = [open!, ticked!];
+  const asked = core({
+    "messages:list": () => listed,
+    "messages:get": () => open,
+    "messages:trash": () => null,
+    ...counts,
+  });
+  await store().loadMessages();
+  store().setActive(open!.id);
+  store().toggleSelect(ticked!.id);
+  listed = [open!];
+  await store().loadMessages();
+  await store().act("trash");
+  expect(asked).not.toContain("messages:trash");
+  // The user clicks on the open message, or simply takes a second look.
+  vi.setSystemTime(Date.now() + 1500);
+  expect(store().currentIds()).toEqual([open!.id]);
+  vi.useRealTimers();
 });
 
 test("a late page of another view is dropped", async () => {

@@ -4,6 +4,7 @@ import { useT } from "../i18n/useT";
 import { Button } from "./Button";
 import { ConfirmDialog } from "./ConfirmDialog";
 import { Dialog } from "./Dialog";
+import { Form } from "./Form";
 import { TextField } from "./TextField";
 
 /** Shows a dialog from anywhere, even outside components, and waits for its answer. */
@@ -64,12 +65,7 @@ function TextPrompt({ label, initial, onDone }: TextPromptProps) {
         </>
       }
     >
-      <form
-        onSubmit={(event) => {
-          event.preventDefault();
-          onDone(text);
-        }}
-      >
+      <Form onSubmit={() => onDone(text)}>
         <TextField
           value={text}
           onChange={(event) => setText(event.target.value)}
@@ -77,7 +73,7 @@ function TextPrompt({ label, initial, onDone }: TextPromptProps) {
           aria-label={label}
           data-autofocus
         />
-      </form>
+      </Form>
     </Dialog>
   );
 }

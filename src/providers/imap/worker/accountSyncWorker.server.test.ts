@@ -214,6 +214,26 @@ it("reports it when mail is moved back because its destination is gone", async (
   expect(told).toMatchObject([{ change: "move", folderId: message.folderId, count: 1, gaveUp: true }]);
 });
 
+it("loads a message that is moved while its pieces arrive, and one that is still on its way", async () => {
+  const text = `${"All the photos. ".repeat(60)}\r\n`.repeat(9000);
+  const large = (name: string) => mail(name) + text;
+  await servers.deliver(mailbox.user, large("large"), large("slow"));
+  const test = mailbox.worker();
+  await test.worker.syncNow();
+  const [moved, leaving] = ["large", "slow"].map((name) => test.message("inbox", name));
+  const loading = test.worker.fetchBody(moved!.id);
+  test.move(moved!, "archive");
+  await test.worker.replayOutbox();
+  await loading;
+  expect(await onServer("Archive")).toEqual(["large"]);
+  expect(test.db.getBody(moved!.id)?.text).toContain("All the photos.");
+
+  test.move(leaving!, "archive");
+  await test.worker.fetchBody(leaving!.id);
+  expect(await onServer("Archive")).toEqual(["large"]);
+  expect(test.db.getBody(leaving!.id)?.text).toContain("All the photos.");
+});
+
 describe("changes", () => {
   it("wait for an earlier change to the same mail that the server refused", async () => {
     await servers.deliver(mailbox.user, mail("starred-then-not"));

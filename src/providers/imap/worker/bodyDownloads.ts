@@ -20,6 +20,9 @@ import type { WorkerContext } from "./workerContext";
 
 type Content = Omit<FetchedBody, "raw" | "arrivedAt" | "isMdn">;
 
+/** In how many places a message is looked for. Some servers renumber a folder each time it is opened. */
+const PLACES_MAX = 3;
+
 /** What remains of a decrypted message that may have been changed: no file, and no text for the list and the search. */
 const onlyText = (received: Content, { searchText }: BodyTexts): Content => ({
   ...received,
@@ -80,10 +83,10 @@ export class BodyDownloads {
 
   private async download(id: string, skipsListRefresh: boolean): Promise<void> {
     const { db, events, accountId } = this.context;
+    const downloaded = await this.fetchWhereItIs(id);
     const message = db.getMessage(id);
     const folder = message && db.getFolder(message.folderId);
-    if (!message || !folder) return;
-    const downloaded = await this.fetchWithRetry(folder, message);
+    if (!downloaded || !folder) return;
     await rereadNames(this.context, folder, message);
     const content = await this.unwrap(downloaded, message, folder);
     const before = db.getMessage(id)?.category;
@@ -113,6 +116,23 @@ export class BodyDownloads {
     if (!skipsListRefresh) events.onMessagesChanged?.(accountId, folder.id);
   }
 
+  /** A large message arrives in pieces, and may be moved to another folder before the last one. */
+  private async fetchWhereItIs(id: string): Promise<FetchedBody | null> {
+    const { db } = this.context;
+    for (let triesLeft = PLACES_MAX; ; triesLeft--) {
+      const message = db.getMessage(id);
+      const folder = message && db.getFolder(message.folderId);
+      if (!folder) return null;
+      try {
+        return await this.fetchWithRetry(folder, message);
+      } catch (error) {
+        const now = db.getMessage(id);
+        const isMoved = now?.folderId !== message.folderId || now.remoteId !== message.remoteId;
+        if (this.context.isStopped || !isMoved || triesLeft === 1) throw error;
+      }
+    }
+  }
+
   private async fetchWithRetry(folder: Folder, message: MessageSummary): Promise<FetchedBody> {
     const { provider } = this.context;
     await provider.connect();
@@ -130,6 +150,8 @@ export class BodyDownloads {
   private async fetchByUidOrTraits(folder: Folder, message: MessageSummary): Promise<FetchedBody> {
     const { provider } = this.context;
     const { remoteId } = message;
+    const unmoved = isUid(remoteId) ? null : await this.fetchBeforeMove(message);
+    if (unmoved) return unmoved;
     let missing: unknown = new Error("The server has not moved this message yet");
     if (isUid(remoteId)) {
       try {
@@ -143,6 +165,24 @@ export class BodyDownloads {
     const place = (await provider.findMail(folderOfAnyGeneration, message)).at(-1);
     if (!place) throw missing;
     return provider.fetchBody(folderOfAnyGeneration, place.remoteId);
+  }
+
+  /** Fetches a message from the folder that it is leaving, unless the server has already moved it. */
+  private async fetchBeforeMove({ id }: MessageSummary): Promise<FetchedBody | null> {
+    const { db, provider, accountId } = this.context;
+    for (const { payload } of db.listOutbox(accountId)) {
+      if (payload?.kind !== "move") continue;
+      const uid = payload.remoteIds[payload.ids.indexOf(id)];
+      const source = db.getFolder(payload.fromFolderId);
+      if (!uid || !isUid(uid) || !source) continue;
+      try {
+        const uidValidity = payload.uidValidity ?? source.uidValidity;
+        return await provider.fetchBody({ ...source, uidValidity }, uid);
+      } catch (error) {
+        if (isConnectionError(error)) throw error;
+      }
+    }
+    return null;
   }
 
   /** The content of a signed or encrypted message replaces its wrapper. Each body carries the verdict on its own bytes. */

@@ -5,6 +5,7 @@ import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { Button } from "../../ui/Button";
 import { EmptyIcon } from "../../ui/EmptyIcon";
+import { Form } from "../../ui/Form";
 import { Spinner } from "../../ui/Spinner";
 import { TextField } from "../../ui/TextField";
 import { AiErrorNotice } from "../shared/AiErrorNotice";
@@ -66,13 +67,7 @@ function Questions({ status }: { status: IndexStatus | null }) {
   };
   return (
     <>
-      <form
-        className="flex gap-2"
-        onSubmit={(event) => {
-          event.preventDefault();
-          void ask();
-        }}
-      >
+      <Form className="flex gap-2" onSubmit={ask}>
         <div className="min-w-0 flex-1">
           <TextField
             autoFocus
@@ -86,7 +81,7 @@ function Questions({ status }: { status: IndexStatus | null }) {
           {busy ? <Spinner className="text-current!" /> : <SendHorizontal aria-hidden className="size-4" />}
           {t("ai.askGo")}
         </Button>
-      </form>
+      </Form>
       {status?.canAnswer === false && (
         <p className="pt-1.5 text-xs text-pretty text-muted">{t("ai.askSearchOnlyHint")}</p>
       )}

@@ -71,19 +71,27 @@ interface ShrinkResult {
   failed: number;
 }
 
-/** Shrinks the attached pictures one at a time. A picture that can't be made smaller is left unchanged. */
+/** Two pictures at a time: while the browser draws one, the other is read or stored. More would need much memory. */
+const AT_A_TIME = 2;
+
+/** Shrinks the attached pictures. A picture that can't be made smaller is left unchanged. */
 export async function shrinkPictures(attachments: readonly DraftAttachment[]): Promise<ShrinkResult> {
   const result: ShrinkResult = { attachments: [...attachments], saved: 0, replaced: 0, failed: 0 };
-  for (const position of shrinkCandidates(attachments)) {
-    try {
-      const shrunk = await shrink(attachments[position]!);
-      if (!shrunk) continue;
-      result.attachments[position] = shrunk.file;
-      result.saved += shrunk.saved;
-      result.replaced++;
-    } catch {
-      result.failed++;
+  const positions = shrinkCandidates(attachments).values();
+  const shrinkNext = async () => {
+    // Each call takes the next position that is left.
+    for (const position of positions) {
+      try {
+        const shrunk = await shrink(attachments[position]!);
+        if (!shrunk) continue;
+        result.attachments[position] = shrunk.file;
+        result.saved += shrunk.saved;
+        result.replaced++;
+      } catch {
+        result.failed++;
+      }
     }
-  }
+  };
+  await Promise.all(Array.from({ length: AT_A_TIME }, shrinkNext));
   return result;
 }

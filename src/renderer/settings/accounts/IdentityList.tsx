@@ -1,5 +1,5 @@
 import { Plus, Trash2 } from "lucide-react";
-import { type FormEvent, useEffect, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { MessageKey } from "../../../common/i18n/english";
 import type { Account, Identity } from "../../../common/records/accounts";
 import { isValidEmail } from "../../format/addresses";
@@ -9,6 +9,7 @@ import { useStore } from "../../store/store";
 import { askConfirm } from "../../ui/ask";
 import { Button } from "../../ui/Button";
 import { Chip } from "../../ui/Chip";
+import { Form } from "../../ui/Form";
 import { IconButton } from "../../ui/IconButton";
 import { onEscape } from "../../ui/onEscape";
 import { TextField } from "../../ui/TextField";
@@ -129,8 +130,7 @@ function AliasForm({ account, onClose }: { account: Account; onClose: () => void
   const [email, setEmail] = useState("");
   const [name, setName] = useState("");
   const [error, setError] = useState<string | null>(null);
-  const add = async (event: FormEvent) => {
-    event.preventDefault();
+  const add = async () => {
     const address = email.trim();
     const problem = aliasProblemKey(address, account.identities);
     if (problem) return setError(t(problem));
@@ -141,7 +141,6 @@ function AliasForm({ account, onClose }: { account: Account; onClose: () => void
       signatureBody: "",
       isDefault: false,
     };
-    // A second click can arrive before the first request has finished.
     const added = await editAccount(account.id, ({ identities }) =>
       aliasProblemKey(address, identities) ? {} : { identities: [...identities, alias] },
     );
@@ -150,12 +149,7 @@ function AliasForm({ account, onClose }: { account: Account; onClose: () => void
     onClose();
   };
   return (
-    <form
-      noValidate
-      onSubmit={(event) => void add(event)}
-      onKeyDown={onEscape(onClose)}
-      className="flex items-start gap-2"
-    >
+    <Form noValidate onSubmit={add} onKeyDown={onEscape(onClose)} className="flex items-start gap-2">
       <div className="min-w-0 flex-1">
         <TextField
           autoFocus
@@ -184,6 +178,6 @@ function AliasForm({ account, onClose }: { account: Account; onClose: () => void
       <Button onClick={onClose} className="h-9">
         {t("common.cancel")}
       </Button>
-    </form>
+    </Form>
   );
 }

@@ -2,6 +2,7 @@ import type { Template } from "../../../common/records/templates";
 import { useT } from "../../i18n/useT";
 import { Button } from "../../ui/Button";
 import { Checkbox } from "../../ui/Checkbox";
+import { Form } from "../../ui/Form";
 import { ignoreEscape } from "../../ui/onEscape";
 import { TextArea, TextField } from "../../ui/TextField";
 import { AccountSelect } from "../AccountSelect";
@@ -9,7 +10,7 @@ import { AccountSelect } from "../AccountSelect";
 interface TemplateFormProps {
   template: Template;
   onChange: (template: Template) => void;
-  onSave: () => void;
+  onSave: () => Promise<void>;
   onCancel: () => void;
 }
 
@@ -17,11 +18,8 @@ export function TemplateForm({ template, onChange, onSave, onCancel }: TemplateF
   const t = useT();
   const change = (patch: Partial<Template>) => onChange({ ...template, ...patch });
   return (
-    <form
-      onSubmit={(event) => {
-        event.preventDefault();
-        onSave();
-      }}
+    <Form
+      onSubmit={onSave}
       // The form may hold a lot of typing, so only its own button discards it.
       onKeyDown={ignoreEscape}
       className="flex flex-col gap-2.5 py-3.5"
@@ -68,6 +66,6 @@ export function TemplateForm({ template, onChange, onSave, onCancel }: TemplateF
         </Button>
         <Button onClick={onCancel}>{t("common.cancel")}</Button>
       </div>
-    </form>
+    </Form>
   );
 }

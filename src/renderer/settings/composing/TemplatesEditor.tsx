@@ -33,10 +33,11 @@ export function TemplatesEditor() {
   const { showToast } = useStore.getState();
 
   const save = async () => {
-    const { name, text, html } = editedTemplate!;
+    const { id, name, text, html } = editedTemplate!;
     if (!name.trim()) showToast(t("templates.needName"));
     else if (!text.trim() && !html.trim()) showToast(t("templates.emptyBody"));
-    else if (await templates.save(editedTemplate!)) setEditedTemplate(null);
+    // The user may have begun to edit another template meanwhile.
+    else if (await templates.save(editedTemplate!)) setEditedTemplate((now) => (now?.id === id ? null : now));
   };
   const toggleQuick = (template: Template) => {
     const otherQuickCount = templates.items.filter(({ id, quick }) => quick && id !== template.id).length;
@@ -48,7 +49,7 @@ export function TemplatesEditor() {
       key={editedTemplate.id}
       template={editedTemplate}
       onChange={setEditedTemplate}
-      onSave={() => void save()}
+      onSave={save}
       onCancel={() => setEditedTemplate(null)}
     />
   );

@@ -1,5 +1,5 @@
 import { Cloud, Contact, RefreshCw } from "lucide-react";
-import { type FormEvent, useEffect, useId, useState } from "react";
+import { useEffect, useId, useState } from "react";
 import type { ContactSyncStatus } from "../../../common/records/contacts";
 import { useMinuteRerender } from "../../format/clock";
 import { relativeTime } from "../../format/dates";
@@ -7,6 +7,7 @@ import { useT } from "../../i18n/useT";
 import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { classes } from "../../ui/classes";
+import { Form } from "../../ui/Form";
 import { Switch } from "../../ui/Switch";
 import { TextField } from "../../ui/TextField";
 
@@ -83,8 +84,7 @@ function ServerUrlForm({
   const [url, setUrl] = useState(knownUrl);
   const [isInvalid, setInvalid] = useState(false);
   useEffect(() => setUrl(knownUrl), [knownUrl]);
-  const save = async (event: FormEvent) => {
-    event.preventDefault();
+  const save = async () => {
     try {
       onStatusChange(await mail.contacts.setServerUrl(accountId, url.trim() || null));
     } catch {
@@ -94,7 +94,7 @@ function ServerUrlForm({
     await onSaved().catch(showFailure);
   };
   return (
-    <form onSubmit={(event) => void save(event)} className="pt-3">
+    <Form onSubmit={save} className="pt-3">
       <TextField
         label={t("contacts.serverUrl")}
         hint={t("contacts.serverUrl.hint")}
@@ -112,6 +112,6 @@ function ServerUrlForm({
           </Button>
         }
       />
-    </form>
+    </Form>
   );
 }

@@ -1,5 +1,5 @@
 import { Plus, Trash2 } from "lucide-react";
-import { type FormEvent, useState } from "react";
+import { useState } from "react";
 import { LABEL_COLORS, LABEL_NAME_MAX } from "../../../common/labels";
 import type { Label, LabelPatch } from "../../../common/records/labels";
 import { formatNumber } from "../../format/numbers";
@@ -9,6 +9,7 @@ import { useStore } from "../../store/store";
 import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { ConfirmDialog } from "../../ui/ConfirmDialog";
+import { Form } from "../../ui/Form";
 import { IconButton } from "../../ui/IconButton";
 import { isEnter } from "../../ui/isEnter";
 import { PanelButton } from "../../ui/PanelButton";
@@ -110,15 +111,13 @@ function NewLabel() {
   const [name, setName] = useState("");
   const [color, setColor] = useState<string>(LABEL_COLORS[0]);
   const [error, setError] = useState<string | null>(null);
-  const create = (event: FormEvent) => {
-    event.preventDefault();
+  const create = () =>
     mail.labels.create(name, color).then(
       () => setName(""),
       (reason: unknown) => setError(explainError(reason)),
     );
-  };
   return (
-    <form onSubmit={create} className="flex items-start gap-3 py-3">
+    <Form onSubmit={create} className="flex items-start gap-3 py-3">
       <span className="grid h-9 place-items-center">
         <ColorButton value={color} onChange={setColor} />
       </span>
@@ -138,6 +137,6 @@ function NewLabel() {
       <Button type="submit" icon={Plus} className="h-9">
         {t("inbox.createLabel")}
       </Button>
-    </form>
+    </Form>
   );
 }

@@ -1,5 +1,5 @@
 import { Trash2 } from "lucide-react";
-import { type FormEvent, useCallback, useEffect, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 import {
   INBOX_CATEGORIES,
   type InboxCategory,
@@ -11,6 +11,7 @@ import { useStore } from "../../store/store";
 import { tabKey } from "../../store/tabs";
 import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
+import { Form } from "../../ui/Form";
 import { IconButton } from "../../ui/IconButton";
 import { Select } from "../../ui/Select";
 import { TextField } from "../../ui/TextField";
@@ -63,8 +64,7 @@ function NewSender({ onAdded }: { onAdded: () => Promise<void> }) {
   const t = useT();
   const [text, setText] = useState("");
   const [tab, setTab] = useState<InboxCategory>("promotions");
-  const add = async (event: FormEvent) => {
-    event.preventDefault();
+  const add = async () => {
     if (!text.trim()) return;
     const { showToast } = useStore.getState();
     const sender = await mail.categories.normalizeSender(text);
@@ -76,7 +76,7 @@ function NewSender({ onAdded }: { onAdded: () => Promise<void> }) {
     await onAdded();
   };
   return (
-    <form onSubmit={(event) => void add(event).catch(showFailure)} className="flex items-center gap-2 py-3">
+    <Form onSubmit={() => add().catch(showFailure)} className="flex items-center gap-2 py-3">
       <div className="min-w-0 flex-1">
         <TextField
           aria-label={t("inbox.senders")}
@@ -89,6 +89,6 @@ function NewSender({ onAdded }: { onAdded: () => Promise<void> }) {
       <Button type="submit" aria-disabled={!text.trim()} className="h-9">
         {t("inbox.add")}
       </Button>
-    </form>
+    </Form>
   );
 }

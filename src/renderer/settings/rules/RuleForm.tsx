@@ -1,6 +1,7 @@
 import type { Rule } from "../../../common/records/rules";
 import { useT } from "../../i18n/useT";
 import { Button } from "../../ui/Button";
+import { Form } from "../../ui/Form";
 import { ignoreEscape } from "../../ui/onEscape";
 import { Select } from "../../ui/Select";
 import { TextField } from "../../ui/TextField";
@@ -10,7 +11,7 @@ import { ActionRow, ConditionRow } from "./RuleRows";
 interface RuleFormProps {
   rule: Rule;
   onChange: (rule: Rule) => void;
-  onSave: () => void;
+  onSave: () => Promise<void>;
   onCancel: () => void;
 }
 
@@ -19,11 +20,8 @@ export function RuleForm({ rule, onChange, onSave, onCancel }: RuleFormProps) {
   const change = (patch: Partial<Rule>) => onChange({ ...rule, ...patch });
   const { conditions, actions } = rule;
   return (
-    <form
-      onSubmit={(event) => {
-        event.preventDefault();
-        onSave();
-      }}
+    <Form
+      onSubmit={onSave}
       // The form may hold a lot of typing, so only its own button discards it.
       onKeyDown={ignoreEscape}
       className="flex flex-col gap-2.5 py-3.5 text-sm"
@@ -96,7 +94,7 @@ export function RuleForm({ rule, onChange, onSave, onCancel }: RuleFormProps) {
         </Button>
         <Button onClick={onCancel}>{t("common.cancel")}</Button>
       </div>
-    </form>
+    </Form>
   );
 }
 

@@ -12,7 +12,13 @@ import { ACTION_ORDER, actionKey, FIELD_ORDER, fieldKey } from "./ruleText";
 function RemoveRowButton({ onRemove }: { onRemove: (() => void) | null }) {
   const t = useT();
   return (
-    <IconButton icon={X} label={t("common.remove")} aria-disabled={!onRemove} onClick={() => onRemove?.()} />
+    <IconButton
+      icon={X}
+      label={t("common.remove")}
+      aria-disabled={!onRemove}
+      data-ignore-double-click
+      onClick={() => onRemove?.()}
+    />
   );
 }
 

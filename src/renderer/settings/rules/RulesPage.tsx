@@ -39,14 +39,15 @@ export function RulesPage() {
     const rule = withoutIncompleteRows(editedRule!);
     if (rule.conditions.length === 0) showToast(t("rules.needCondition"));
     else if (rule.actions.length === 0) showToast(t("rules.needAction"));
-    else if (await rules.save(rule)) setEditedRule(null);
+    // The user may have begun to edit another rule meanwhile.
+    else if (await rules.save(rule)) setEditedRule((now) => (now?.id === rule.id ? null : now));
   };
   const form = editedRule && (
     <RuleForm
       key={editedRule.id}
       rule={editedRule}
       onChange={setEditedRule}
-      onSave={() => void save()}
+      onSave={save}
       onCancel={() => setEditedRule(null)}
     />
   );

@@ -5,6 +5,7 @@ import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
+import { Form } from "../../ui/Form";
 import { TextField } from "../../ui/TextField";
 
 export function FindKeyForm() {
@@ -28,13 +29,7 @@ export function FindKeyForm() {
   };
   return (
     <div className="flex min-w-0 flex-col gap-2">
-      <form
-        onSubmit={(event) => {
-          event.preventDefault();
-          if (email.trim()) void lookUp();
-        }}
-        className="flex gap-2"
-      >
+      <Form onSubmit={() => email.trim() && lookUp()} className="flex gap-2">
         <div className="min-w-0 flex-1">
           <TextField
             aria-label={t("security.pgp.lookup")}
@@ -46,7 +41,7 @@ export function FindKeyForm() {
         <Button type="submit" disabled={busy} className="h-9">
           {t("security.pgp.lookup")}
         </Button>
-      </form>
+      </Form>
       <p className="text-xs text-pretty text-muted">{t("security.pgp.lookupHint")}</p>
       {candidates?.length === 0 && (
         <p role="alert" className="text-sm">

@@ -1,8 +1,9 @@
-import { type FormEvent, useState } from "react";
+import { useState } from "react";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
+import { Form } from "../../ui/Form";
 import { TextArea, TextField } from "../../ui/TextField";
 import { confirmKeyOwners } from "./confirmKeyOwners";
 
@@ -24,15 +25,14 @@ export function KeyImport() {
     useStore.getState().showToast(t("security.pgp.imported"));
     await confirmKeyOwners(keys);
   };
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
+  const submit = () => {
     setBusy(true);
-    void importKeys()
+    return importKeys()
       .catch(showFailure)
       .finally(() => setBusy(false));
   };
   return (
-    <form onSubmit={submit} className="flex flex-col gap-2">
+    <Form onSubmit={submit} className="flex flex-col gap-2">
       <TextArea
         aria-label={t("security.pgp.pasteKey")}
         placeholder={t("security.pgp.pasteKey")}
@@ -54,6 +54,6 @@ export function KeyImport() {
           {t(text ? "security.pgp.import" : "security.pgp.importFile")}
         </Button>
       </div>
-    </form>
+    </Form>
   );
 }

@@ -1,8 +1,9 @@
-import { type FormEvent, useState } from "react";
+import { useState } from "react";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
+import { Form } from "../../ui/Form";
 import { onEscape } from "../../ui/onEscape";
 import { TextField } from "../../ui/TextField";
 import { SettingRow } from "../SettingRow";
@@ -25,8 +26,7 @@ export function PinForm({
   const [again, setAgain] = useState("");
   const { showToast } = useStore.getState();
 
-  const savePin = async (event: FormEvent) => {
-    event.preventDefault();
+  const savePin = async () => {
     if (pin !== again) {
       showToast(t("security.err.pin-mismatch"));
       return;
@@ -77,8 +77,8 @@ export function PinForm({
     );
   }
   return (
-    <form
-      onSubmit={(event) => void savePin(event)}
+    <Form
+      onSubmit={savePin}
       onKeyDown={onEscape(() => setOpen(!pinSet))}
       className="flex flex-wrap items-end gap-3 py-3"
     >
@@ -93,7 +93,7 @@ export function PinForm({
           {t("common.cancel")}
         </Button>
       )}
-    </form>
+    </Form>
   );
 }
 

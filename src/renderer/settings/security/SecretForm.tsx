@@ -1,7 +1,8 @@
-import { type FormEvent, type ReactNode, useState } from "react";
+import { type ReactNode, useState } from "react";
 import { useT } from "../../i18n/useT";
 import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
+import { Form } from "../../ui/Form";
 import { onEscape } from "../../ui/onEscape";
 import { TextField } from "../../ui/TextField";
 
@@ -29,8 +30,7 @@ export function SecretForm({
   const t = useT();
   const [secret, setSecret] = useState("");
   const [busy, setBusy] = useState(false);
-  const send = async (event: FormEvent) => {
-    event.preventDefault();
+  const send = async () => {
     setBusy(true);
     try {
       await onSubmit(secret);
@@ -41,11 +41,7 @@ export function SecretForm({
     }
   };
   return (
-    <form
-      onSubmit={(event) => void send(event)}
-      onKeyDown={onEscape(onClose)}
-      className="flex items-center gap-2"
-    >
+    <Form onSubmit={send} onKeyDown={onEscape(onClose)} className="flex items-center gap-2">
       {children}
       <TextField
         autoFocus
@@ -59,6 +55,6 @@ export function SecretForm({
         {busy ? busyLabel : submitLabel}
       </Button>
       <Button onClick={onClose}>{t("common.cancel")}</Button>
-    </form>
+    </Form>
   );
 }

@@ -103,12 +103,12 @@ it("lets no style sheet turn into markup when it is rewritten after sanitising",
   const frame = await open(`
     <style>p { content: "\\3c /style>\\3c form>\\3c input type=password>" }</style>
     <style>p { content: "<@import;/style><@import;input type=password>" }</style>
-    <style>@media (1px < width) { p::after { content: "\\3c /b>" } }</style><p>The end</p>`);
+    <style>@media (1px < width) { p { font-family: "\\3c /b>" } }</style><p>The end</p>`);
   expect(await frame.locator("form, input").count()).toBe(0);
-  const added = await frame
+  const font = await frame
     .locator("p")
-    .evaluate((end) => end.ownerDocument.defaultView!.getComputedStyle(end, "::after").content);
-  expect(added).toBe('"</b>"');
+    .evaluate((end) => end.ownerDocument.defaultView!.getComputedStyle(end).fontFamily);
+  expect(font).toBe('"</b>"');
 });
 
 it("leaves out blurs and endless shadows, and keeps the styles that honest mail uses", async () => {

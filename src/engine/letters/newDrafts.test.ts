@@ -135,15 +135,6 @@ describe("replies", () => {
     expect((await engine.compose.quoteFor("m", "reply")).html).not.toContain("<b>Me</b>");
   });
 
-  it.each([
-    ["<p>One</p>\n<p dir=ltr>Two</p>", "<p>One</p><p></p><p dir=ltr>Two</p>"],
-    ['<p>One</p><p style="margin:0">Two</p>', '<p>One</p><p style="margin:0">Two</p>'],
-    ["<p class=Line>One</p><p class=Line>Two</p>", "<p class=Line>One</p><p class=Line>Two</p>"],
-  ])("keep the space between paragraphs: %s", async (html, quoted) => {
-    receive({}, html);
-    expect((await program.engine.compose.quoteFor("m", "reply")).html).toContain(quoted);
-  });
-
   it("forward mail without the original sender's tracking marks", async () => {
     const mark = '<img data-zm47-pixel="1" src="https://marks.example/p/t.gif">';
     receive({ subject: "Plan", from: null }, `<p>Hello</p>${mark}`);

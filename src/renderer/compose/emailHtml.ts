@@ -57,7 +57,8 @@ function styleCell(cell: HTMLElement, cellFont: string, headerLook = ""): void {
   const unlined = cell.style.borderStyle === "none";
   const lines = unlined ? "border:none" : "border:1px solid #d0d0d0";
   const extra = unlined ? "" : headerLook;
-  setStyle(cell, `${lines};padding:4px 8px;vertical-align:top;${cellFont}${extra}`);
+  const style = `${lines};padding:4px 8px;vertical-align:top;${cellFont}${extra}`;
+  setStyle(cell, style, styleMap(cell, ["text-align"]));
   cell.removeAttribute("colwidth");
   cell.removeAttribute("data-colwidth");
 }

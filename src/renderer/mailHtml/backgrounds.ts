@@ -85,7 +85,8 @@ function visibleColour(text: string): Rgba | null {
   return colour && colour.a > 0.05 ? colour : null;
 }
 
-function averageOn(gradient: string, ground: Rgba): Rgba {
+/** The average colour of a gradient on a background; without a gradient, the background itself. */
+export function averageOn(gradient: string, ground: Rgba): Rgba {
   const stops = (gradient.match(COLOUR_STOP) ?? []).map((stop) =>
     blendOver(computedColour(stop) ?? ground, ground),
   );

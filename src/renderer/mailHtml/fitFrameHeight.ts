@@ -5,23 +5,27 @@ import { replaceWithAltText } from "./pictures";
 const HEIGHT_MIN = 120;
 const HEIGHT_MAX = 60_000;
 
+/** The height at which a frame shows all of its mail. */
+export const fittedHeight = (frame: HTMLIFrameElement, doc: Document) =>
+  Math.min(HEIGHT_MAX, Math.max(HEIGHT_MIN, frameContentHeight(frame, doc) + 8));
+
 /** Keeps a frame as tall as its mail. Returns a function that stops this. */
 export function fitFrameHeight(frame: HTMLIFrameElement, doc: Document): () => void {
-  let fittedHeight = 0;
+  let height = 0;
   let bottom = -1;
   const fitWidth = createWidthFitter(doc);
   const adjust = () => {
     // Measuring lays the whole mail out again, so it is done only when something has grown or shrunk.
     const newBottom = doc.body.getBoundingClientRect().bottom;
-    const isCut = doc.documentElement.scrollHeight > fittedHeight;
+    const isCut = doc.documentElement.scrollHeight > height;
     if (newBottom === bottom && !isCut) return;
     bottom = newBottom;
-    const previousHeight = fittedHeight;
-    fittedHeight = Math.min(HEIGHT_MAX, Math.max(HEIGHT_MIN, frameContentHeight(frame, doc) + 8));
+    const previousHeight = height;
+    height = fittedHeight(frame, doc);
     // A mail sized relative to its viewport grows with the frame and never fits, so it has to scroll inside.
-    if (fittedHeight === HEIGHT_MAX || (isCut && fittedHeight === previousHeight))
+    if (height === HEIGHT_MAX || (isCut && height === previousHeight))
       doc.documentElement.style.overflowY = "auto";
-    frame.style.height = `${fittedHeight}px`;
+    frame.style.height = `${height}px`;
   };
   const refit = () => {
     fitWidth();

@@ -1,6 +1,6 @@
 import { escapeHtml } from "../../common/escapeHtml";
 import { type FoldLabels, foldMarkup, QUOTE_FOLD_CSS } from "./foldMarkup";
-import { NO_FILTERS_CSS } from "./heavyStyles";
+import { OVERRIDES_CSS } from "./heavyStyles";
 import type { CleanBody } from "./prepareBody";
 
 /** The white page that mail is written for, and the dark ones it is adapted to. */
@@ -18,7 +18,7 @@ body {
 :root > body { height: auto !important; min-height: 0 !important; overflow: visible !important; }
 /* The page has its margin already. */
 body > p:first-child, body > div:first-child > p:first-child { margin-top: 0; }
-${NO_FILTERS_CSS}
+${OVERRIDES_CSS}
 /* A percentage would let a table shrink its pictures to nothing. Pictures that stay too wide are fitted later. */
 img:where(:not(table *, [height], [style*="height" i])) { max-width: 100%; }
 /* The placeholder for a blocked picture is a square dot: stretched to a column's width it would fill the screen. */
@@ -77,7 +77,7 @@ export function frameDocument(
   fold: { labels: FoldLabels; token: string },
 ): string {
   const pictures = body.allowsRemotePictures ? "data: http: https:" : "data:";
-  const policy = `default-src 'none'; style-src 'unsafe-inline'; font-src data:; img-src ${pictures}`;
+  const policy = `default-src 'none'; style-src 'unsafe-inline'; img-src ${pictures}`;
   const themeClasses = dark ? (isDarkGlass ? "dark ash" : "dark") : "";
   const attributes = Object.entries({
     ...body.attributes,

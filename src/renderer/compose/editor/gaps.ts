@@ -1,3 +1,5 @@
+import type { OffscreenMail } from "../../mailHtml/mailFrames";
+
 const INLINE = "a, b, code, em, font, i, label, small, span, strong, u";
 
 /** Whether a length is wide enough to keep two words apart. Anything narrower only makes room within a word. */
@@ -21,5 +23,26 @@ export function convertGapsToSpaces(body: HTMLElement): void {
     if (floats || isWide(paddingRight) || isWide(marginRight)) {
       outermost(element, "nextSibling").after(" ");
     }
+  }
+}
+
+/** A smaller gap between two paragraphs is hardly noticed. */
+const PARAGRAPH_GAP_PX = 8;
+
+/** Finds the paragraphs with a visible gap above them. The frame shows a copy of the mail. */
+export function findSpacedParagraphs(mail: HTMLElement, { doc }: OffscreenMail): Element[] {
+  const copies = [...doc.body.querySelectorAll("p + p")];
+  return [...mail.querySelectorAll("p + p")].filter((_, at) => {
+    const [above, below] = [copies[at]!.previousElementSibling!, copies[at]!].map((each) =>
+      each.getBoundingClientRect(),
+    ) as [DOMRect, DOMRect];
+    return above.height > 0 && below.height > 0 && below.top - above.bottom >= PARAGRAPH_GAP_PX;
+  });
+}
+
+/** The editor puts no space between paragraphs, so it becomes an empty line. */
+export function addEmptyLines(spaced: readonly Element[]): void {
+  for (const paragraph of spaced) {
+    if (paragraph.previousElementSibling) paragraph.before(paragraph.ownerDocument.createElement("p"));
   }
 }

@@ -10,7 +10,7 @@ import { SENT_HEADER_CELL_STYLE, SENT_QUOTE_STYLE } from "../emailHtml";
 /** Marks the coloured elements of pasted HTML. */
 export const PASTED_COLOUR_MARKER = "data-nuvelo-pasted";
 
-const KEPT_BACKGROUND = `span, font, th[style$="${SENT_HEADER_CELL_STYLE}"]`;
+const KEPT_BACKGROUND = `span, font, th[style*="${SENT_HEADER_CELL_STYLE}"]`;
 const LOST_BACKGROUND = `[bgcolor], [background], [style*="background" i]:not(${KEPT_BACKGROUND})`;
 /** A quote from outside, not one from our own letter that is being reopened. */
 export const INCOMING_QUOTE = `blockquote:not([style="${SENT_QUOTE_STYLE}"])`;

@@ -122,7 +122,7 @@ export function cleanPastedHtml(html: string): string {
     wrapper.replaceWith(...wrapper.childNodes);
   }
   wordLists(document);
-  convertStylesToMarkup(document);
+  convertStylesToMarkup(document.body);
   copyBlockColoursToText(document.body);
   for (const element of document.querySelectorAll("style, script, meta, link, title, xml")) element.remove();
   convertEmptyLines(document);

@@ -1,0 +1,126 @@
+import type { Browser, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { NEW_QUOTE_STYLE } from "../../src/common/quotes/newQuoteStyle";
+import { appearanceOf } from "./appearance";
+import { openBrowser } from "./browser";
+import { bundleModules } from "./modules";
+
+/** A new letter takes from a mail only what its reader saw. */
+
+let browser: Browser;
+let composer: Page;
+let reader: Page;
+
+beforeAll(async () => {
+  const script = await bundleModules([
+    "src/renderer/compose/editor/documentHtml.ts",
+    "src/renderer/mailHtml/prepareBody.ts",
+    "src/renderer/mailHtml/frameDocument.ts",
+  ]);
+  browser = await openBrowser();
+  composer = await browser.newPage();
+  await composer.addScriptTag({ content: script });
+  reader = await browser.newPage({ viewport: { width: 800, height: 600 } });
+});
+afterAll(() => browser?.close());
+
+const quote = (html: string) =>
+  composer.evaluate<string, string>(
+    (given) => {
+      const { modules } = globalThis as unknown as { modules: { normaliseHtml(html: string): string } };
+      return modules.normaliseHtml(given);
+    },
+    `<blockquote style="${NEW_QUOTE_STYLE}">${html.replaceAll("<style", "<style type=text/plain ")}</blockquote>`,
+  );
+
+/** Whether the reader's frame shows a word in a readable colour. */
+async function isShown(html: string, word: string): Promise<boolean> {
+  const frame: string = await composer.evaluate(`(() => {
+    const pieces = { visible: ${JSON.stringify(html)}, quoted: "", trailing: "" };
+    const body = modules.prepareBody(pieces, { allowsRemotePictures: false, resolveCid: () => undefined });
+    const fold = { labels: { show: "", hide: "" }, token: "x" };
+    return modules.frameDocument(body, { dark: false, isDarkGlass: false }, fold);
+  })()`);
+  await reader.goto("about:blank");
+  await reader.setContent(frame);
+  const { words, faint } = await appearanceOf(reader.locator("body"), await reader.screenshot());
+  return words.includes(word) && !faint.includes(word);
+}
+
+const COVER = "position: absolute; inset: 0";
+
+/** Ways to hide the element `.k`, or to let it read differently. */
+const SHEETS = [
+  "body > .k { display: none }",
+  "@supports (display: block) { p:not(.a):nth-child(3) { display: none !important } }",
+  "@media (width > 100px) { .k { visibility: hidden } }",
+  ":root { --x: 0 } .k { opacity: var(--x) }",
+  ".k { position: absolute; left: -9999px }",
+  ".k { margin-top: 5000px }",
+  ".k { height: 0; overflow: hidden }",
+  ".k { text-indent: 100%; white-space: nowrap; overflow: hidden }",
+  ".k { transform: scale(0.02) }",
+  ".k { letter-spacing: -1em }",
+  ".k { font: 0/0 a }",
+  ".k { color: oklch(1 0 0) }",
+  ".k { background: linear-gradient(#123, #123); color: #123 }",
+  ".k { -webkit-text-fill-color: transparent }",
+  "@keyframes h { to { opacity: 0 } } .k { animation: h 1ms forwards }",
+  // The reader overrides these.
+  ".k { clip-path: inset(100%) }",
+  ".k { mask: linear-gradient(transparent, transparent) }",
+  ".k { -webkit-text-stroke: 12px #fff }",
+  ".k { position: relative } .k::after { content: ''; position: absolute; inset: 0; background: #fff }",
+  ".k::first-line { color: #fff }",
+  "@font-face { font-family: x; src: local('DejaVu Sans'); size-adjust: 0% } .k { font-family: x }",
+];
+
+const HIDDEN = [
+  ...SHEETS.map((css) => `<style>${css}</style><p class="a">Hello</p><p class="k">Secret</p>`),
+  `<p>Hello</p><div style="position: relative">Secret<div style="${COVER}; background: #fff"></div></div>`,
+  `<p>Hello</p><div style="position: relative">Secret<div style="${COVER}; box-shadow: inset 0 0 0 99px #fff"></div></div>`,
+  '<div style="height: 24px; overflow: auto"><div>Hello</div><div>Secret</div></div>',
+  `<p>Hello</p>${"<br>".repeat(200)}<p>Secret</p>`,
+  "<p>Hello</p><details><summary></summary>Secret</details>",
+  '<p>Hello <a href="https://x.test" title="Secret">there</a></p>',
+];
+
+test("text that the reader can't see is never quoted", async () => {
+  const differing: string[] = [];
+  let hidden = 0;
+  for (const html of HIDDEN) {
+    const quoted = await quote(html);
+    expect(quoted).toContain("Hello");
+    const shown = await isShown(html, "Secret");
+    if (quoted.includes("Secret") !== shown) differing.push(html);
+    if (!shown) hidden++;
+  }
+  expect(differing).toEqual([]);
+  expect(hidden).toBeGreaterThan(15);
+});
+
+test.each([
+  [
+    "text that is reached by scrolling sideways",
+    `<table><tr>${"<td nowrap>Column of figures</td>".repeat(30)}<td>End</td></tr></table>`,
+    /^(?!.*<p><\/p>).*Column of figures.*End/,
+  ],
+  [
+    "long lines of code",
+    `<pre style="overflow: auto; white-space: pre">${"word ".repeat(200)}end</pre>`,
+    /(?:word ){200}end/,
+  ],
+  [
+    "white text on its background",
+    '<div style="background: #036"><p style="color: #fff">Title</p></div><p style="background: url(cid:x); color: #fff">Sale</p>',
+    /Title.*Sale/,
+  ],
+  [
+    "gaps between paragraphs that come from a style sheet",
+    "<style>p { margin: 0 } .b { margin-bottom: 8pt }</style><p>a</p><p>b</p><p class=b>c</p><p>d</p>",
+    /<p>a<\/p><p>b<\/p><p>c<\/p><p><\/p><p>d<\/p>/,
+  ],
+  ["the alternative text of a picture", '<p>a<img src="cid:x" alt="Logo"></p>', /alt="Logo"/],
+])("a quote keeps %s", async (_, html, quoted) => {
+  expect(await quote(html)).toMatch(quoted);
+});

@@ -20,6 +20,7 @@ export const EVENT_CHANNELS = [
   "send:partial",
   "send:failed",
   "delete:failed",
+  "compose:finish",
   "compose:limit",
   "draft:open",
   "accounts:changed",
@@ -66,6 +67,7 @@ export const ALLOWED_WHILE_LOCKED: readonly string[] = [
   "shell:features",
   "appearance:apply",
   "compose:setOpenDrafts",
+  "compose:finished",
   // These save the last edits before the lock. `SavingWhileLocked` limits them to letters that were open.
   "compose:holdPictures",
   "compose:saveDraft",
@@ -79,14 +81,23 @@ const PLUGIN_CHANNELS: readonly string[] = [
   "plugins:event",
 ];
 
-/** Plug-ins exchange whole letters and files. They get their own stream, so they never delay the user. */
-export type StreamName = "user" | "plugins";
+const FILE_CHANNELS: readonly string[] = ["compose:saveFile", "compose:saveImage", "compose:readImage"];
 
-export const streamForChannel = (channel: string): StreamName =>
-  PLUGIN_CHANNELS.includes(channel) ? "plugins" : "user";
+/**
+ * Plug-ins exchange whole letters and files, and the user adds large files to letters. These have streams of their own, so
+ * that nothing else waits behind them, least of all the last words of a letter when the program quits.
+ */
+export const STREAM_NAMES = ["user", "files", "plugins"] as const;
+export type StreamName = (typeof STREAM_NAMES)[number];
+
+export function streamForChannel(channel: string): StreamName {
+  if (PLUGIN_CHANNELS.includes(channel)) return "plugins";
+  return FILE_CHANNELS.includes(channel) ? "files" : "user";
+}
 
 /** Prefixes each text with the first character of its stream's name. */
 export const withStreamPrefix = (stream: StreamName, texts: string[]): string[] =>
   texts.map((text) => stream[0] + text);
 
-export const streamFromPrefix = (text: string): StreamName => (text[0] === "p" ? "plugins" : "user");
+export const streamFromPrefix = (text: string): StreamName =>
+  STREAM_NAMES.find((name) => name[0] === text[0]) ?? "user";

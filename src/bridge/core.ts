@@ -47,7 +47,11 @@ export function serveBridge(
   // A newly loaded page first sends an empty text. The previous page's requests are then dropped.
   const stopListening = port.onText((text) => {
     if (text === "") {
-      page = { user: openStream("user"), plugins: openStream("plugins") };
+      page = {
+        user: openStream("user"),
+        files: openStream("files"),
+        plugins: openStream("plugins"),
+      };
       return;
     }
     page?.[streamFromPrefix(text)].reader.receive(text.slice(1));

@@ -46,12 +46,14 @@ export class Background {
     else this.destroyTray();
   }
 
-  /** Makes a close hide this window instead, as long as the program should keep running. */
+  /** Makes a close hide this window instead, as long as the program should keep running, and otherwise quit in order. */
   attach(window: MainWindow): void {
     window.onCloseRequest(() => {
-      if (this.isStopped || !this.keepsRunning()) return false;
-      window.hide();
-      this.hintOnce();
+      if (this.isStopped) return false;
+      if (this.keepsRunning()) {
+        window.hide();
+        this.hintOnce();
+      } else this.options.quit();
       return true;
     });
   }

@@ -100,6 +100,7 @@ export function createFeatures(
     ...features,
     sending: letters.sending,
     scheduled: letters.scheduled,
+    unfinishedLetters: letters.unfinished,
     appearance: look.appearance,
     plugins: plugins.host,
   };

@@ -39,6 +39,8 @@ const SERVERS_TIMEOUT_MS = 3000;
 const DELIVERY_TIMEOUT_MS = 5000;
 /** A message that is cut off before the server's reply may arrive twice, so that reply gets more time. */
 const REPLY_TIMEOUT_MS = 30_000;
+/** How long a quit waits for letters to which large files are still being added. */
+const LETTERS_TIMEOUT_MS = 20_000;
 /** Time for the window to hand over the last edits, and for its browser to save the page's state. */
 const WINDOW_TIMEOUT_MS = 15_000;
 
@@ -272,12 +274,13 @@ export class Program {
     if (this.quitting) return;
     this.isQuitting = true;
     const { desktop } = this.options;
-    const { sending } = this.features;
+    const { sending, unfinishedLetters } = this.features;
     try {
       sending.beginQuit();
       this.background.stop();
       this.lock.stop();
       this.wakeWatch?.stop();
+      await waitAtMost(LETTERS_TIMEOUT_MS, unfinishedLetters.finishInWindow());
       await waitAtMost(WINDOW_TIMEOUT_MS, desktop.closeWindows());
       await waitAtMost(DELIVERY_TIMEOUT_MS, sending.deliverPending());
       const workers = [...this.context.workers.values()];

@@ -7,8 +7,15 @@ export interface ComposeRequests {
   newDraft(accountId: string, identityEmail?: string, purpose?: "new" | "reply"): Draft;
   /** Creates a reply to a message, or a letter that forwards it. */
   quoteFor(messageId: string, mode: "reply" | "replyAll" | "forward"): Draft;
-  /** `push` also updates the copy on the server at once. */
-  saveDraft(draft: Draft, options?: { push?: boolean }): Draft;
+  /**
+   * `push` also updates the copy on the server at once. `isInterrupted` says that the program is quitting before the letter
+   * was sent or complete.
+   */
+  saveDraft(draft: Draft, options?: { push?: boolean; isInterrupted?: boolean }): Draft;
+  /** The letters that the last quit interrupted, to be shown to the user again. */
+  listInterrupted(): string[];
+  /** Answers the event `compose:finish`. */
+  finished(): void;
   changeFrom(draft: Draft, accountId: string, identityEmail: string): Draft;
   getDraft(id: string): Draft | null;
   /** `last` is the draft as its compose window last showed it. Returns true if `messages.undo` can restore it. */
@@ -34,6 +41,11 @@ export interface ComposeRequests {
 }
 
 export interface ComposeEvents {
+  /**
+   * The program is about to quit. The window finishes what is being added to open letters, sends those that waited for it,
+   * and then calls `finished`.
+   */
+  "compose:finish": Record<string, never>;
   /** A letter is being sent automatically and can still be undone. */
   "send:counting": { draftId: string; undoUntil: string };
   /** The letter is in the outbox. */

@@ -32,7 +32,8 @@ export interface CalendarPart {
 
 /** Why the last attempt to send a draft failed. */
 export interface SendErrorNote {
-  kind: "rejected" | "too-big";
+  /** "interrupted": the program quit before the letter was sent or complete. */
+  kind: "rejected" | "too-big" | "interrupted";
   /** The refused addresses; only for "rejected". */
   recipients?: string[];
   at: string;

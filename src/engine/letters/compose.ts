@@ -17,6 +17,7 @@ import type { SavingWhileLocked } from "./savingWhileLocked";
 import type { ScheduledLetters } from "./scheduledLetters";
 import type { Sending } from "./sending";
 import { possibleDraftIds } from "./serverCopies";
+import type { UnfinishedLetters } from "./unfinishedLetters";
 
 interface ComposeFeatures {
   states: LetterStates;
@@ -25,12 +26,13 @@ interface ComposeFeatures {
   sending: Sending;
   scheduled: ScheduledLetters;
   savingWhileLocked: SavingWhileLocked;
+  unfinished: UnfinishedLetters;
   sizeLimits: { get(accountId: string): SizeLimit | null };
 }
 
 /** Handles all requests from the compose window. */
 export function composeRequests(context: EngineContext, features: ComposeFeatures) {
-  const { drafts, files, sending, scheduled, sizeLimits, savingWhileLocked } = features;
+  const { drafts, files, sending, scheduled, sizeLimits, savingWhileLocked, unfinished } = features;
   const { store } = context;
   const pictures = new HeldPictures(store);
   return {
@@ -39,6 +41,8 @@ export function composeRequests(context: EngineContext, features: ComposeFeature
     quoteFor: (messageId, mode) => quoteFor(context, files, messageId, mode),
     saveDraft: async (draft, options?) =>
       drafts.save(savingWhileLocked.savableDraft(draft), { ...options, pictures: await pictures.of(draft) }),
+    listInterrupted: () => unfinished.listInterrupted(),
+    finished: () => unfinished.markFinished(),
     changeFrom: (draft, accountId, identityEmail) => drafts.changeFrom(draft, accountId, identityEmail),
     getDraft: (id) => drafts.get(id),
     async deleteDraft(id, last?) {
@@ -49,7 +53,7 @@ export function composeRequests(context: EngineContext, features: ComposeFeature
     openDraft: (messageId) => openDraft(context, features, messageId),
     discardMessage: (messageId) => discardMessage(context, drafts, messageId),
     setOpenDrafts: (draftIds) => scheduled.setOpenLetters(draftIds),
-    send: async (draft) => sending.send(draft, await pictures.of(draft)),
+    send: (draft) => sending.send(draft, pictures.of(draft)),
     cancelSend: (draftId) => sending.cancel(draftId),
     suggest: (prefix) => store.suggestContacts(prefix),
     sizeLimit(accountId) {

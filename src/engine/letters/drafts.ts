@@ -11,10 +11,13 @@ import type { Inverse } from "../undoStack";
 import type { LetterStates } from "./letterStates";
 import { OtherDevices } from "./otherDevices";
 import { ServerCopies } from "./serverCopies";
+import { interruptedNote } from "./unfinishedLetters";
 
 interface SaveOptions {
   /** Makes the server's copy at once. */
   push?: boolean;
+  /** The program is quitting before the letter was sent or complete. */
+  isInterrupted?: boolean;
   /** False for a draft that is deleted at once and so needs no copy on the server. */
   copyToServer?: boolean;
   /** The pictures that the text refers to instead of embedding them. */
@@ -76,7 +79,7 @@ export class Drafts implements EngineService {
 
   async save(
     draft: Draft,
-    { push = false, copyToServer = true, pictures }: SaveOptions = {},
+    { push = false, isInterrupted = false, copyToServer = true, pictures }: SaveOptions = {},
   ): Promise<Draft> {
     if (!this.states.allows(draft.id, "change")) {
       const late: Draft = { ...draft, updatedAt: nowIso() };
@@ -92,7 +95,7 @@ export class Drafts implements EngineService {
       return draft;
     }
     const isNew = !this.context.store.getDraftMetadata(draft.id);
-    const saved = this.saveLocally(draft);
+    const saved = this.saveLocally(isInterrupted ? { ...draft, sendError: interruptedNote() } : draft);
     if (!saved.remoteDraftId && (push || isNew)) this.refreshDraftList(saved.accountId);
 
     if (copyToServer && (push || this.copies.isUploadDue(draft.id)) && hasContent(saved))

@@ -13,6 +13,7 @@ import { SavingWhileLocked } from "./savingWhileLocked";
 import { ScheduledLetters } from "./scheduledLetters";
 import { type ReadTracking, Sending } from "./sending";
 import { SendOutcomes } from "./sendOutcomes";
+import { UnfinishedLetters } from "./unfinishedLetters";
 
 export type LettersFeature = ReturnType<typeof lettersFeature>;
 
@@ -37,6 +38,7 @@ export function lettersFeature(context: EngineContext, tracking: ReadTracking) {
   const scheduled = new ScheduledLetters(context, states, sending);
   const answers = new InviteAnswers(context, states);
   const savingWhileLocked = new SavingWhileLocked(context, states);
+  const unfinished = new UnfinishedLetters(context, states);
   const feature = {
     services: [
       sizeLimitService,
@@ -58,9 +60,10 @@ export function lettersFeature(context: EngineContext, tracking: ReadTracking) {
         scheduled,
         sizeLimits,
         savingWhileLocked,
+        unfinished,
       }),
       calendar: calendarRequests(context, sending, answers),
     },
   } satisfies Feature;
-  return { ...feature, states, drafts, localDrafts, sending, scheduled };
+  return { ...feature, states, drafts, localDrafts, sending, scheduled, unfinished };
 }

@@ -64,8 +64,17 @@ export class Sending implements EngineService {
     private readonly outcomes: SendOutcomes,
   ) {}
 
-  send(draft: Draft, pictures: DraftPictures = new Map()): Promise<{ undoUntil: string | null }> {
-    return this.addRunningWork(this.accept(draft, pictures));
+  async send(
+    draft: Draft,
+    pictures: DraftPictures | Promise<DraftPictures> = new Map(),
+  ): Promise<{ undoUntil: string | null }> {
+    try {
+      return await this.addRunningWork(this.accept(draft, pictures));
+    } catch (error) {
+      // The window may be gone and can't tell the user, so the next start does.
+      if (this.isQuitting) await this.drafts.save(draft, { isInterrupted: true, copyToServer: false });
+      throw error;
+    }
   }
 
   /** Sends a letter that is due. A failure is reported to the user instead of thrown. */
@@ -77,9 +86,17 @@ export class Sending implements EngineService {
     });
   }
 
-  private async accept(input: Draft, pictures: DraftPictures): Promise<{ undoUntil: string | null }> {
+  private async accept(
+    input: Draft,
+    storedPictures: DraftPictures | Promise<DraftPictures>,
+  ): Promise<{ undoUntil: string | null }> {
     if (recipientsOf(input).length === 0) throw new Error("Add at least one recipient.");
+    const isDiscarded = () => this.states.of(input.id) === "discarded";
+    const wasDiscarded = isDiscarded();
+    const pictures = await storedPictures;
     await checkAttachedFiles(withMigratedAttachmentPaths(this.context, input).attachments);
+    // The user has discarded it while its files were being read. One discarded earlier is open again.
+    if (!wasDiscarded && isDiscarded()) return { undoUntil: null };
     this.states.assertAllows(input.id, "send");
 
     const isScheduled = input.sendAt !== null && input.sendAt > nowIso();

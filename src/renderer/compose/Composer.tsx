@@ -5,13 +5,14 @@ import { flushSync } from "react-dom";
 import type { Draft } from "../../common/records/drafts";
 import { useT } from "../i18n/useT";
 import { suspectPaste, useLetterSuspect } from "../recovery/letterSuspects";
-import { composeSignals } from "../store/composing";
+import { composeSignals, registerComposeWindow } from "../store/composing";
 import { Banner } from "../ui/Banner";
 import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
 import { IconButton } from "../ui/IconButton";
 import { restoreLostFocus } from "../ui/restoreLostFocus";
 import { useReturnFocus } from "../ui/returnFocus";
+import { Spinner } from "../ui/Spinner";
 import { replayTyping } from "../ui/typingBuffer";
 import { AttachmentArea } from "./AttachmentArea";
 import { ComposeBody } from "./ComposeBody";
@@ -50,8 +51,8 @@ interface ComposerProps {
 export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }: ComposerProps) {
   const t = useT();
   useLetterSuspect(draft);
-  const [openDraft] = useState(() => new OpenDraft(draft));
   const [error, setError] = useState<string | null>(null);
+  const [openDraft] = useState(() => new OpenDraft(draft, setError));
   const { schedule, editTime, rescheduleLetter, canClose } = useSchedule(openDraft);
   const { showFormatting, toggleFormatting } = useFormattingSwitch();
   const textStyle = useComposeTextStyle();
@@ -61,10 +62,9 @@ export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }:
   const editor = useComposeEditor(openDraft, {
     onLink: () => void editLink(editor),
     onSend: () => void send(),
-    onFiles: (files) => void acceptFiles(files, "inline"),
+    onFiles: (files) => acceptFiles(files, "inline"),
   });
-  const acceptFiles = (files: File[], mode: "inline" | "attach") =>
-    addFiles(openDraft, editor, files, mode, setError);
+  const acceptFiles = (files: File[], mode: "inline" | "attach") => addFiles(openDraft, editor, files, mode);
   /** Inserts after the selection, so that dropping a picture never replaces text. */
   const dropInline = (files: File[]) => {
     editor
@@ -72,13 +72,18 @@ export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }:
       .leaveSignature()
       .command(({ tr, commands }) => commands.setTextSelection(tr.selection.to))
       .run();
-    void acceptFiles(files, "inline");
+    acceptFiles(files, "inline");
+    editor.view.focus();
   };
-  const drag = useFileDrag((files) => void acceptFiles(files, "attach"));
+  const drag = useFileDrag((files) => acceptFiles(files, "attach"));
   const saveError = useAutosave(openDraft);
   useSenderFallback(openDraft, editor, setError);
   usePluginOperations(openDraft, editor);
-  const { close, discard } = useClosing(openDraft, editor, setError);
+  const { closing, close, discard } = useClosing(openDraft, editor, setError);
+  const closeIfAllowed = () => {
+    if (canClose()) void close();
+    else setError(t("snooze.futureOnly"));
+  };
 
   const restore = () => {
     // The text can only take the focus once it is visible.
@@ -86,6 +91,12 @@ export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }:
     editor.commands.focus();
   };
   useEffect(() => composeSignals.on("openedAgain", (id) => id === draft.id && minimized && restore()));
+  useEffect(() =>
+    registerComposeWindow(draft.id, {
+      close: closeIfAllowed,
+      finishBeforeQuit: () => openDraft.finishBeforeQuit(),
+    }),
+  );
 
   const onKeyDown = (event: KeyboardEvent) => {
     // A minimised card keeps the focus on its title, but the keys are meant for the mail again.
@@ -138,10 +149,7 @@ export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }:
         minimized={minimized}
         onMinimize={onMinimize}
         onRestore={restore}
-        onClose={() => {
-          if (!canClose()) setError(t("snooze.futureOnly"));
-          else void close();
-        }}
+        onClose={closeIfAllowed}
       />
       <div className={minimized ? "hidden" : "contents"}>
         <HeaderRows draft={draft} openDraft={openDraft} editor={editor} onError={setError} />
@@ -176,8 +184,20 @@ export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }:
             {error ?? t("compose.notSaved", { error: saveError! })}
           </p>
         )}
+        {openDraft.isChanging && (sending || closing) && (
+          <p role="status" className="shrink-0 px-4 pt-1 text-sm text-muted">
+            {t("compose.finishing")}
+          </p>
+        )}
         <footer className="flex shrink-0 items-center gap-2 border-t px-3 py-2.5">
-          <Button variant="primary" disabled={sending} onClick={() => void send()} className="min-w-24">
+          <Button
+            variant="primary"
+            disabled={sending}
+            aria-busy={sending}
+            onClick={() => void send()}
+            className="min-w-24"
+          >
+            {sending && <Spinner className="text-on-fill" />}
             {t(schedule ? "compose.schedule" : "compose.send")}
           </Button>
           <ScheduleSend
@@ -193,7 +213,7 @@ export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }:
           <DropOverlay
             onLeave={drag.end}
             onDropInline={dropInline}
-            onDropAttach={(files) => void acceptFiles(files, "attach")}
+            onDropAttach={(files) => acceptFiles(files, "attach")}
           />
         )}
       </div>

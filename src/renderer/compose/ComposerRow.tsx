@@ -39,7 +39,7 @@ export function ComposerRow() {
         <ErrorBoundary
           key={draft.id}
           resetKey={draft}
-          onClose={() => useStore.getState().closeCompose(draft.id)}
+          onClose={() => useStore.getState().removeCompose(draft.id)}
           className="pointer-events-auto rounded-t-xl border bg-raised shadow-float"
         >
           <Composer

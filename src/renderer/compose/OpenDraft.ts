@@ -1,35 +1,165 @@
 import type { Draft } from "../../common/records/drafts";
-import { SerialQueue } from "../../common/serialQueue";
+import { t } from "../i18n/t";
+import { whenUnlocked } from "../store/edits";
+import { explainError, isLockedError } from "../store/explainError";
 import { useStore } from "../store/store";
 import { toStoredDraft } from "./toOutgoing";
+
+/** How long sending and closing wait for slow changes before they go on without them. */
+const SLOW_CHANGES_TIMEOUT_MS = 120_000;
+/** The core's refusal can arrive before the news that the program is locked. */
+const LOCK_NEWS_MS = 500;
+const FINISH_POLL_MS = 50;
+
+/** The letter as a slow change sees it. Changes have no effect once the slow change has ended or the letter is closed. */
+export interface ChangingLetter {
+  readonly current: Draft;
+  patch(fields: Partial<Draft>): void;
+  /** Rejects if the slow change takes too long. Race it against work that might never end. */
+  readonly calledOff: Promise<never>;
+}
+
+/** The user's wish to send the letter, from the key press until the core has it. */
+export interface SendAttempt {
+  /** A dialog is waiting for the user's decision. */
+  isAsking: boolean;
+}
+
+/** The part of an open draft for code that awaits something: it can change the letter only in a slow change. */
+export type SlowlyChanged = Pick<OpenDraft, "current" | "changeSlowly" | "reportMissing">;
 
 /**
  * The draft of one compose window. It is kept in the store, where plug-ins, look-ups and other controls
  * change it too, so every change starts from the store's current value.
+ *
+ * `patch` is for changes in the same tick as the user's act. Whatever has to wait for something first, such as a file,
+ * goes through `changeSlowly`: sending and closing wait for it.
  */
 export class OpenDraft {
   private changed = false;
-  /** Set as soon as sending begins, so that no save overwrites the outgoing letter. */
+  private isClosed = false;
+  /** Set as soon as the letter is handed to the core, so that no save overwrites the outgoing letter. */
   isSending = false;
-  private readonly slowChanges = new SerialQueue();
+  private sendAttempt: SendAttempt | null = null;
+  private wasSendWantedAtQuit = false;
+  /** One function for each slow change, which calls it off. */
+  private readonly slowChanges = new Set<() => void>();
+  private readonly idleCallbacks: (() => void)[] = [];
+  private missing: string | null = null;
 
-  constructor(private lastInStore: Draft) {}
+  constructor(
+    private lastInStore: Draft,
+    private readonly showProblem: (text: string) => void = () => {},
+  ) {}
 
-  /** Runs slow changes that depend on each other one at a time. */
-  enqueue<Result>(change: () => Promise<Result>): Promise<Result> {
-    return this.slowChanges.run(change);
+  /**
+   * Runs a change that takes time. A failure is shown to the user, and stops the next attempt to send. While the program
+   * is locked, the core refuses most requests, so the change runs again after unlocking. Resolves to whether it succeeded.
+   */
+  async changeSlowly(change: (letter: ChangingLetter) => Promise<void>): Promise<boolean> {
+    let callOff = () => {};
+    const calledOff = new Promise<never>((_, reject) => {
+      callOff = () => reject(new Error(t("compose.tooSlow")));
+    });
+    // The change may still react to being called off, for instance by taking back what it has done so far.
+    const abandoned = calledOff.catch((error) => pause(0).then(() => Promise.reject(error)));
+    const isActive = () => this.slowChanges.has(callOff);
+    const openDraft = this;
+    const letter: ChangingLetter = {
+      get current() {
+        return openDraft.current;
+      },
+      patch: (fields) => void (isActive() && this.patch(fields)),
+      calledOff,
+    };
+    this.slowChanges.add(callOff);
+    try {
+      await Promise.race([repeatAfterUnlock(() => change(letter)), abandoned]);
+      return isActive();
+    } catch (error) {
+      this.reportMissing(explainError(error));
+      return false;
+    } finally {
+      this.slowChanges.delete(callOff);
+      if (!this.isChanging) for (const callBack of this.idleCallbacks.splice(0)) callBack();
+    }
   }
 
-  /** Waits for the queued changes. Until they finish, the text and the sender may not match. */
-  waitForSlowChanges(): Promise<void> {
-    return this.slowChanges.run(() => {});
+  get isChanging(): boolean {
+    return this.slowChanges.size > 0;
+  }
+
+  /**
+   * Waits for all slow changes, including those that begin meanwhile. Those that take too long are called off. Resolves to
+   * whether everything is in the letter now.
+   */
+  async finishSlowChanges(): Promise<boolean> {
+    const missingBefore = this.missing;
+    const timeout = setTimeout(() => {
+      for (const callOff of this.slowChanges) callOff();
+    }, SLOW_CHANGES_TIMEOUT_MS);
+    while (this.isChanging) {
+      await new Promise<void>((resolve) => this.idleCallbacks.push(resolve));
+    }
+    clearTimeout(timeout);
+    return this.missing === missingBefore;
+  }
+
+  /** Returns null while an earlier attempt is under way. */
+  beginSend(): SendAttempt | null {
+    if (this.sendAttempt) return null;
+    this.sendAttempt = { isAsking: false };
+    return this.sendAttempt;
+  }
+
+  /** False once the letter was closed or discarded meanwhile. */
+  isWanted(attempt: SendAttempt): boolean {
+    return this.sendAttempt === attempt && this.findInStore() !== null;
+  }
+
+  /** Ends an attempt, or calls off the current one. A letter that the core has already got is sent all the same. */
+  endSend(attempt = this.sendAttempt): void {
+    if (this.sendAttempt === attempt) this.sendAttempt = null;
+  }
+
+  /** Gives the letter time to be sent, or to get what is being added, before the program quits. */
+  async finishBeforeQuit(): Promise<void> {
+    this.wasSendWantedAtQuit = this.sendAttempt !== null;
+    const isBusy = () => this.isChanging || this.sendAttempt?.isAsking === false;
+    // Behind the lock nothing can be finished.
+    while (this.findInStore() && isBusy() && !useStore.getState().locked) await pause(FINISH_POLL_MS);
+  }
+
+  /** Whether the window is closing before the letter was sent or complete, although the user wanted that. */
+  get isInterrupted(): boolean {
+    return !this.isSending && (this.isChanging || this.sendAttempt !== null || this.wasSendWantedAtQuit);
+  }
+
+  /** Says that something the user added isn't in the letter. The next attempt to send stops, so that they can decide. */
+  reportMissing(text: string): void {
+    if (!this.findInStore()) return;
+    this.missing = text;
+    this.showProblem(text);
+  }
+
+  /** The last report, once. */
+  takeMissing(): string | null {
+    const { missing } = this;
+    this.missing = null;
+    return missing;
   }
 
   /** The store's entry, or null once the window is closed. */
   findInStore(): Draft | null {
+    if (this.isClosed) return null;
     const entry = useStore.getState().composers.find(({ id }) => id === this.lastInStore.id) ?? null;
     if (entry) this.lastInStore = entry;
     return entry;
+  }
+
+  /** Call when the window is gone. The letter may open again in a new one, which slow changes from here must not reach. */
+  markClosed(): void {
+    this.isClosed = true;
   }
 
   get current(): Draft {
@@ -57,13 +187,37 @@ export class OpenDraft {
 
   /** Rejects with the reason if the core can't save the changes; the next call tries again. */
   async saveChanges(): Promise<void> {
-    if (!this.changed || this.isSending) return;
-    this.changed = false;
+    if (this.changed && !this.isSending) await this.save();
+  }
+
+  /** Saves as the window closes, perhaps before the letter was sent or complete. The next start then tells the user. */
+  async saveAtEnd(): Promise<void> {
+    if (this.isInterrupted) await this.save({ isInterrupted: true });
+    else await this.saveChanges();
+  }
+
+  async save(options?: { push?: boolean; isInterrupted?: boolean }): Promise<void> {
+    // If the window stays open after all, the letter is saved again without the note.
+    this.changed = options?.isInterrupted ?? false;
     try {
-      await mail.compose.saveDraft(toStoredDraft(this.current));
+      await mail.compose.saveDraft(toStoredDraft(this.current), options);
     } catch (error) {
       this.changed = true;
       throw error;
+    }
+  }
+}
+
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+async function repeatAfterUnlock(work: () => Promise<void>): Promise<void> {
+  for (;;) {
+    try {
+      return await work();
+    } catch (error) {
+      if (!isLockedError(error)) throw error;
+      await pause(LOCK_NEWS_MS);
+      await whenUnlocked();
     }
   }
 }

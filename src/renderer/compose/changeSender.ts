@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent } from "react";
 import { findIdentity, sendingIdentity } from "../../common/identities";
 import type { Account, Identity } from "../../common/records/accounts";
 import type { Draft } from "../../common/records/drafts";
+import { SerialQueue } from "../../common/serialQueue";
 import { signatureFor, wrapSignatureHtml } from "../../common/signatures";
 import { useT } from "../i18n/useT";
 import { sendingAccountId } from "../store/composing";
@@ -10,8 +11,9 @@ import { explainError } from "../store/explainError";
 import { useStore } from "../store/store";
 import { blockContent, normaliseHtml } from "./editor/documentHtml";
 import { contentOf } from "./editor/useComposeEditor";
-import type { OpenDraft } from "./OpenDraft";
+import type { ChangingLetter, OpenDraft, SlowlyChanged } from "./OpenDraft";
 import { swapSignature } from "./signature/signatureHtml";
+import { toStoredDraft } from "./toOutgoing";
 
 function identityIn(accountId: string, address: string): Identity | undefined {
   const account = useStore.getState().accounts.find(({ id }) => id === accountId);
@@ -40,14 +42,21 @@ function replaceContent(editor: Editor, html: string): void {
   editor.view.dispatch(tr.setMeta("addToHistory", false).setMeta("preventUpdate", true));
 }
 
-/** Switches the sender address, and the signature with it. */
+/** The changes of each letter's sender, one at a time: each starts with the signature that the last one left. */
+const senderChanges = new WeakMap<SlowlyChanged, SerialQueue>();
+
+/** Switches the sender address, and the signature with it. Resolves to whether the core agreed. */
 export function changeSender(
-  draft: OpenDraft,
+  draft: SlowlyChanged,
   editor: Editor,
   accountId: string,
   address: string,
-): Promise<void> {
-  return draft.enqueue(() => replaceSenderAndSignature(draft, editor, accountId, address));
+): Promise<boolean> {
+  const queue = senderChanges.get(draft) ?? new SerialQueue();
+  senderChanges.set(draft, queue);
+  return draft.changeSlowly((letter) =>
+    queue.run(() => replaceSenderAndSignature(letter, editor, accountId, address)),
+  );
 }
 
 const canWriteFrom = ({ id, email, identities }: Account, { accountId, identityEmail }: Draft) =>
@@ -70,8 +79,8 @@ export function useSenderFallback(
     const next = findAccount(draft.current.accountId) ?? findAccount(sendingAccountId(useStore.getState()));
     if (!next) return;
     const from = draft.current.identityEmail;
+    if (!(await changeSender(draft, editor, next.id, sendingIdentity(next)?.email ?? next.email))) return;
     try {
-      await changeSender(draft, editor, next.id, sendingIdentity(next)?.email ?? next.email);
       // The stored draft was deleted along with the account.
       await draft.saveChanges();
       showMessage(t("compose.senderGone", { from, to: draft.current.identityEmail }));
@@ -84,8 +93,19 @@ export function useSenderFallback(
   }, [isSenderGone]);
 }
 
+/** The core's value, except for what the user has switched since the core was asked. */
+function mergeSwitches<Switches extends object>(
+  before: Switches | null,
+  now: Switches | null,
+  fromCore: Switches | null,
+): Switches | null {
+  if (!now || now === before) return fromCore;
+  const switched = Object.entries(now).filter(([key, value]) => value !== before?.[key as keyof Switches]);
+  return { ...now, ...fromCore, ...Object.fromEntries(switched) };
+}
+
 async function replaceSenderAndSignature(
-  draft: OpenDraft,
+  draft: ChangingLetter,
   editor: Editor,
   accountId: string,
   address: string,
@@ -105,14 +125,20 @@ async function replaceSenderAndSignature(
   if (swapped !== oldHtml) replaceContent(editor, swapped);
   const newHtml = contentOf(editor).html;
   try {
-    const changed = await mail.compose.changeFrom({ ...before, ...contentOf(editor) }, accountId, address);
-    const { identityEmail, tracking, secure, remoteDraftId } = changed;
+    const request = mail.compose.changeFrom(
+      toStoredDraft({ ...before, ...contentOf(editor) }),
+      accountId,
+      address,
+    );
+    const changed = await Promise.race([request, draft.calledOff]);
+    const { tracking, secure } = draft.current;
+    const secureBefore = before.secure ?? (secure && { ...secure, sign: false, encrypt: false });
     draft.patch({
       accountId: changed.accountId,
-      identityEmail,
-      tracking,
-      secure,
-      remoteDraftId,
+      identityEmail: changed.identityEmail,
+      tracking: mergeSwitches(before.tracking, tracking, changed.tracking)!,
+      secure: mergeSwitches(secureBefore, secure, changed.secure),
+      remoteDraftId: changed.remoteDraftId,
       ...contentOf(editor),
     });
   } catch (error) {

@@ -1,5 +1,5 @@
 import type { Editor } from "@tiptap/core";
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { Draft } from "../../common/records/drafts";
 import { useT } from "../i18n/useT";
 import { explainError } from "../store/explainError";
@@ -25,14 +25,16 @@ function isWorthKeeping({ to, subject, attachments }: Draft, { state }: Editor):
 export function useAutosave(openDraft: OpenDraft): string | null {
   const [failure, setFailure] = useState<unknown>(null);
   useEffect(() => {
-    const save = () => void openDraft.saveChanges().then(() => setFailure(null), setFailure);
-    const timer = setInterval(save, AUTOSAVE_MS);
-    window.addEventListener("beforeunload", save);
+    const save = (saving: Promise<void>) => void saving.then(() => setFailure(null), setFailure);
+    const timer = setInterval(() => save(openDraft.saveChanges()), AUTOSAVE_MS);
+    const saveAtEnd = () => save(openDraft.saveAtEnd());
+    window.addEventListener("beforeunload", saveAtEnd);
     return () => {
       clearInterval(timer);
-      window.removeEventListener("beforeunload", save);
+      window.removeEventListener("beforeunload", saveAtEnd);
       if (openDraft.findInStore()) return;
       openDraft.saveChanges().catch(showFailure);
+      openDraft.markClosed();
       releasePictures(openDraft.current, useStore.getState().composers);
     };
   }, [openDraft]);
@@ -42,6 +44,9 @@ export function useAutosave(openDraft: OpenDraft): string | null {
 /** The two ways to close a letter without sending it: keep it as a draft, or discard it. */
 export function useClosing(openDraft: OpenDraft, editor: Editor, setError: (message: string) => void) {
   const t = useT();
+  const [closing, setClosing] = useState(false);
+  /** Set synchronously, so that a held key can't close twice before the next render. */
+  const isClosing = useRef(false);
   /** The draft's current state; undefined when there is nothing to keep. */
   const readDraftToKeep = (): Draft | undefined => {
     const entry = openDraft.findInStore();
@@ -49,21 +54,33 @@ export function useClosing(openDraft: OpenDraft, editor: Editor, setError: (mess
     return last && isWorthKeeping(last, editor) ? toStoredDraft(last) : undefined;
   };
 
+  /** Calls off a send that is still waiting, and keeps everything that the user has added. */
   const close = async () => {
-    await openDraft.waitForSlowChanges();
+    if (isClosing.current) return;
+    isClosing.current = true;
+    openDraft.endSend();
+    setClosing(openDraft.isChanging);
+    try {
+      if (await openDraft.finishSlowChanges()) await saveAndRemove();
+    } catch (failure) {
+      setError(explainError(failure));
+    } finally {
+      isClosing.current = false;
+      setClosing(false);
+    }
+  };
+
+  const saveAndRemove = async () => {
     const last = readDraftToKeep();
     // A letter that is being sent is stored by the send itself.
     if (last && !openDraft.isSending) {
-      try {
-        // `push` updates the copy on the server at once.
-        await mail.compose.saveDraft(last, { push: true });
-      } catch (failure) {
-        return setError(explainError(failure));
-      }
+      // The user has seen the note about the interruption.
+      if (last.sendError?.kind === "interrupted") openDraft.patchWithoutSaving({ sendError: null });
+      // `push` updates the copy on the server at once.
+      await openDraft.save({ push: true });
       useStore.getState().showToast(t("compose.draftSaved"));
-    }
-    openDraft.markUnchanged();
-    useStore.getState().closeCompose(openDraft.current.id);
+    } else openDraft.markUnchanged();
+    useStore.getState().removeCompose(openDraft.current.id);
   };
 
   const discard = async () => {
@@ -72,5 +89,5 @@ export function useClosing(openDraft: OpenDraft, editor: Editor, setError: (mess
     await useStore.getState().discardDraft(openDraft.current.id, last);
   };
 
-  return { close, discard };
+  return { closing, close, discard };
 }

@@ -17,6 +17,17 @@ const urlByDataUrl = new Map<string, string>();
 /** The pictures that the core already has, by draft. */
 const sentPictures = new Map<string, Set<string>>();
 
+/** Pictures that are shown while their bytes are still being prepared for sending. */
+const unfinishedPictures = new Set<string>();
+/** What became of them: the letter's undo history can still bring back the first URL. */
+const finishedPictures = new Map<string, FinishedPicture>();
+
+export interface FinishedPicture {
+  url: string;
+  width: number | null;
+}
+
+const BLOB_PICTURE = /<img\b[^>]*?\ssrc="(blob:[^"]+)"(?:[^">]|"[^"]*")*>/gi;
 const DATA_URL = /^data:(image\/[a-z0-9.+-]+);base64,/i;
 
 /** Returns the short URL for an embedded picture; ordinary URLs are returned unchanged. */
@@ -24,7 +35,7 @@ export function holdPicture(src: string): string {
   const known = urlByDataUrl.get(src);
   if (known) return known;
   // A blob URL from another page can't be resolved, here or by the recipient.
-  if (src.startsWith("blob:") && !pictureByUrl.has(src)) return "";
+  if (src.startsWith("blob:") && !pictureByUrl.has(src) && !unfinishedPictures.has(src)) return "";
   const [start, type] = DATA_URL.exec(src) ?? [];
   if (start === undefined) return src;
   try {
@@ -37,6 +48,31 @@ export function holdPicture(src: string): string {
     return src;
   }
 }
+
+/** Returns a URL that shows the picture at once. Call `finishPicture` or `forgetPicture` when it has been prepared. */
+export function showUnfinishedPicture(picture: Blob): string {
+  const url = URL.createObjectURL(picture);
+  unfinishedPictures.add(url);
+  return url;
+}
+
+export function finishPicture(unfinishedUrl: string, dataUrl: string, width: number | null): void {
+  finishedPictures.set(unfinishedUrl, { url: holdPicture(dataUrl), width });
+  forgetPicture(unfinishedUrl);
+}
+
+export function forgetPicture(unfinishedUrl: string): void {
+  unfinishedPictures.delete(unfinishedUrl);
+  URL.revokeObjectURL(unfinishedUrl);
+}
+
+export const finishedPictureOf = (url: string) => finishedPictures.get(url);
+
+/** The HTML as it can be saved meanwhile. */
+export const withoutUnfinishedPictures = (html: string) =>
+  unfinishedPictures.size === 0
+    ? html
+    : html.replace(BLOB_PICTURE, (picture, url) => (unfinishedPictures.has(url) ? "" : picture));
 
 /** The data URL of a held picture, for use outside this page. */
 export const dataUrlOf = (url: string) => pictureByUrl.get(url)?.dataUrl ?? url;

@@ -22,6 +22,7 @@ function insertLines(editor: Editor, lines: string[], takesKeyboard: boolean): v
 
 /** Applies a plug-in's operation to the draft. */
 export function runOperation(openDraft: OpenDraft, editor: Editor, operation: ComposeOperation): null {
+  if (openDraft.isSending) throw new OpFailure(RPC_ERRORS.NO_CONTEXT, "That message is being sent");
   const { attachments } = openDraft.current;
   const requireIndex = (index: number) => {
     if (index in attachments) return index;

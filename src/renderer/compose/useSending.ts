@@ -1,12 +1,13 @@
-import { type Dispatch, type SetStateAction, useEffect, useRef, useState } from "react";
+import { type Dispatch, type SetStateAction, useEffect, useState } from "react";
 import type { Draft } from "../../common/records/drafts";
 import { isValidEmail } from "../format/addresses";
 import { type Translate, useLocale, useT } from "../i18n/useT";
 import { runPluginCommand } from "../plugins/runPluginCommand";
+import { whenUnlocked } from "../store/edits";
 import { explainError } from "../store/explainError";
 import { useStore } from "../store/store";
 import { askConfirm } from "../ui/ask";
-import type { OpenDraft } from "./OpenDraft";
+import type { OpenDraft, SendAttempt } from "./OpenDraft";
 import { askSizeChoice } from "./size/askSizeChoice";
 import { shrinkCandidates } from "./size/shrinkPictures";
 import { loadSizeDialogActions } from "./size/sizeDialogActions";
@@ -27,27 +28,41 @@ export function useSending(draft: OpenDraft, { size, schedule, setError }: Sendi
   const t = useT();
   const locale = useLocale();
   const [sending, setSending] = useState(false);
-  /** Set synchronously, so that a held key can't send twice before the next render. */
-  const underWay = useRef(false);
   useClearWhenSolved(recipientError(draft.current, t), setError);
   useClearWhenSolved(timeError(schedule, t), setError);
 
   /** `force` sends the letter even if it is too big. */
   async function send(force = false): Promise<void> {
-    if (underWay.current) return;
-    underWay.current = true;
+    const attempt = draft.beginSend();
+    if (!attempt) return;
+    setSending(draft.isChanging);
     try {
-      await draft.waitForSlowChanges();
-      const problem = recipientError(draft.current, t) ?? timeError(schedule, t);
-      setError(problem);
-      if (problem) return;
-      if (!(await confirmMissingSubject())) return;
-      if (!force && !(await resolveOversize())) return;
-      // Built anew, since the letter can change while a dialog is open.
-      await submitLetter(currentLetter());
+      await sendWhenReady(attempt, force);
+    } catch (error) {
+      setError(explainError(error));
     } finally {
-      underWay.current = false;
+      draft.endSend(attempt);
+      setSending(false);
     }
+  }
+
+  /** After each wait the letter may be closed or discarded, and must not be sent. */
+  async function sendWhenReady(attempt: SendAttempt, force: boolean): Promise<void> {
+    await draft.finishSlowChanges();
+    await whenUnlocked();
+    if (!draft.isWanted(attempt)) return;
+    const problem = draft.takeMissing() ?? recipientError(draft.current, t) ?? timeError(schedule, t);
+    setError(problem);
+    if (problem) return;
+    attempt.isAsking = true;
+    const isConfirmed = (await confirmMissingSubject()) && (force || (await resolveOversize()));
+    attempt.isAsking = false;
+    if (!isConfirmed || !draft.isWanted(attempt)) return;
+    // Built anew, since the letter can change while a dialog is open.
+    const letter = currentLetter();
+    setSending(true);
+    await useStore.getState().checkWithPlugins(letter);
+    if (draft.isWanted(attempt)) await submitLetter(letter);
   }
 
   async function confirmMissingSubject(): Promise<boolean> {
@@ -87,17 +102,14 @@ export function useSending(draft: OpenDraft, { size, schedule, setError }: Sendi
 
   async function submitLetter(letter: Draft): Promise<void> {
     draft.isSending = true;
-    setSending(true);
     try {
       await useStore.getState().sendDraft(letter);
     } catch (error) {
       draft.isSending = false;
-      setSending(false);
-      const message = explainError(error);
-      if (draft.findInStore()) return setError(message);
+      if (draft.findInStore()) throw error;
       // The compose window was closed in the meantime, so save the letter or it would be lost.
       await mail.compose.saveDraft(toStoredDraft(draft.current));
-      useStore.getState().showToast(message);
+      useStore.getState().showToast(explainError(error));
     }
   }
 

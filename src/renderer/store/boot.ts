@@ -1,6 +1,6 @@
 import { reloadAllButList, subscribeToCore } from "./events";
 import { explainError, isLockedError } from "./explainError";
-import { recoverFromCrash } from "./recovery";
+import { recoverLetters } from "./recovery";
 import type { GetStore, SetStore } from "./store";
 
 export interface BootActions {
@@ -52,7 +52,7 @@ export function bootActions(set: SetStore, get: GetStore): BootActions {
     await retryAfterUnlock(readFirstScreen);
     reloadAllButList(set, get);
     set({ booted: true });
-    retryAfterUnlock(() => recoverFromCrash(get)).catch(get().showFailure);
+    retryAfterUnlock(() => recoverLetters(get)).catch(get().showFailure);
   }
 
   return {

@@ -19,6 +19,29 @@ type ReplyKind = "reply" | "replyAll" | "forward";
 /** Tells a compose window that the user has opened its draft again. */
 export const composeSignals = new Emitter<{ openedAgain: (draftId: string) => void }>();
 
+interface ComposeWindow {
+  /** Closes the letter as its close button does: nothing that is still being added is lost. */
+  close(): void;
+  finishBeforeQuit(): Promise<void>;
+}
+const composeWindows = new Map<string, ComposeWindow>();
+
+/** Call when a compose window is ready. The returned function removes it. */
+export function registerComposeWindow(draftId: string, composeWindow: ComposeWindow): () => void {
+  composeWindows.set(draftId, composeWindow);
+  return () => {
+    if (composeWindows.get(draftId) === composeWindow) composeWindows.delete(draftId);
+  };
+}
+
+/** Lets open letters be sent or completed before the program quits. */
+export function subscribeToQuit(): void {
+  mail.on("compose:finish", async () => {
+    await Promise.allSettled([...composeWindows.values()].map((open) => open.finishBeforeQuit()));
+    await mail.compose.finished();
+  });
+}
+
 /** Actions on compose windows, from opening to sending. */
 export interface ComposeActions {
   /** Opens a new message, or the account setup if there is no account. */
@@ -32,11 +55,16 @@ export interface ComposeActions {
   /** A letter that the user hasn't asked for starts minimised, so that it takes neither the keyboard nor a click. */
   openCompose(draft: Draft, options?: { isUnasked: boolean }): void;
   updateCompose(draft: Draft): void;
+  /** Closes a letter for the user, who finds it among the drafts. */
   closeCompose(draftId: string): void;
+  /** Removes the window of a letter that is saved, sent or deleted. */
+  removeCompose(draftId: string): void;
   /** Discards a draft. `last` is the card's current content, which may be newer than the last save. */
   discardDraft(draftId: string, last?: Draft): Promise<void>;
   /** Discards the draft behind a message. */
   discardMessage(message: MessageSummary): Promise<boolean>;
+  /** Lets plug-ins check a message before it is sent. Fails with the reason if one of them objects. */
+  checkWithPlugins(draft: Draft): Promise<void>;
   /** Fails with the reason when the message can't be sent; the compose window then stays open. */
   sendDraft(draft: Draft): Promise<void>;
   /** Turns a sent letter back into a draft, as long as no server has received it. */
@@ -50,13 +78,6 @@ export function sendingAccountId({ view, accounts, settings }: Store): string | 
   const existingId = (id: string | null | undefined) => accounts.find((account) => account.id === id)?.id;
   const shown = view.kind === "folder" ? existingId(view.accountId) : undefined;
   return shown ?? existingId(settings?.defaultSendAccountId) ?? accounts[0]?.id;
-}
-
-/** Lets plug-ins check a message before it is sent. */
-async function askPlugins(draft: Draft): Promise<void> {
-  const verdict = await mail.plugins.beforeSend(draft);
-  if (verdict.allow) return;
-  throw new Error(t("plugins.vetoed", { name: verdict.pluginName, reason: verdict.reason }));
 }
 
 async function createReply(messageId: string, kind: ReplyKind): Promise<Draft> {
@@ -150,6 +171,11 @@ export function composeActions(set: SetStore, get: GetStore): ComposeActions {
       set({ composers: get().composers.map((composer) => (composer.id === draft.id ? draft : composer)) });
     },
     closeCompose(draftId) {
+      const open = composeWindows.get(draftId);
+      if (open) open.close();
+      else get().removeCompose(draftId);
+    },
+    removeCompose(draftId) {
       const { composers } = get();
       if (composers.some((composer) => composer.id === draftId))
         setOpenDrafts(composers.filter(({ id }) => id !== draftId));
@@ -158,21 +184,27 @@ export function composeActions(set: SetStore, get: GetStore): ComposeActions {
     async discardDraft(draftId, last) {
       // Delete first: closing the card could otherwise send a scheduled draft that is due.
       const request = mail.compose.deleteDraft(draftId, last);
-      get().closeCompose(draftId);
+      get().removeCompose(draftId);
       await finishDiscard(request, draftId);
     },
 
     discardMessage({ id, messageId }) {
       const request = mail.compose.discardMessage(id);
       const draftId = draftIdFromMessageId(messageId);
-      if (draftId) get().closeCompose(draftId);
+      if (draftId) get().removeCompose(draftId);
       return finishDiscard(request);
     },
 
+    async checkWithPlugins(draft) {
+      if (!get().features.plugins) return;
+      const verdict = await mail.plugins.beforeSend(draft);
+      if (verdict.allow) return;
+      throw new Error(t("plugins.vetoed", { name: verdict.pluginName, reason: verdict.reason }));
+    },
+
     async sendDraft(draft) {
-      if (get().features.plugins) await askPlugins(draft);
       const { undoUntil } = await mail.compose.send(draft);
-      get().closeCompose(draft.id);
+      get().removeCompose(draft.id);
       // The core reports mail that is sent immediately, possibly before this request returns.
       if (undoUntil) get().showSendUndo(draft.id, undoUntil);
       else if (draft.sendAt) get().showToast(t("undo.scheduled", { when: fullDate(draft.sendAt) }));

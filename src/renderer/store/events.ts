@@ -1,4 +1,5 @@
 import { handleSortingState, subscribeToNotices } from "./backgroundNotices";
+import { subscribeToQuit } from "./composing";
 import { debounced } from "./debounced";
 import { subscribeToMailbox } from "./mailboxEvents";
 import { subscribeToRequestsToOpen } from "./requestsToOpen";
@@ -10,6 +11,7 @@ export function subscribeToCore(set: SetStore, get: GetStore): void {
   const reloadListSoon = debounced(() => void get().loadMessages());
   subscribeToMailbox(set, get, reloadListSoon);
   subscribeToSending(get);
+  subscribeToQuit();
   subscribeToNotices(set, get);
   const runWaitingRequest = subscribeToRequestsToOpen(set, get);
 

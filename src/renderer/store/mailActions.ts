@@ -104,7 +104,7 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
     const deleted = new Set(ids);
     for (const row of get().messages) {
       const draftId = deleted.has(row.id) && draftIdFromMessageId(row.messageId);
-      if (draftId) get().closeCompose(draftId);
+      if (draftId) get().removeCompose(draftId);
     }
   }
 

@@ -3,14 +3,16 @@ import { t } from "../i18n/t";
 import { queueDrawing } from "../recovery/suspects";
 import type { GetStore } from "./store";
 
-/** If this page replaces one that hung or crashed, says so and reopens the letters that were open. */
-export async function recoverFromCrash(get: GetStore): Promise<void> {
+/**
+ * Reopens the letters that the last quit interrupted, which say so themselves. If this page replaces one that hung or
+ * crashed, says that and reopens the letters that were open.
+ */
+export async function recoverLetters(get: GetStore): Promise<void> {
   const recovery = await mail.recovery.take();
-  if (recovery) {
-    get().showToast(explain(recovery));
-    const drafts = await Promise.all(recovery.draftIds.map((id) => mail.compose.getDraft(id)));
-    for (const draft of drafts) if (draft) await queueDrawing(() => get().openCompose(draft));
-  }
+  if (recovery) get().showToast(explain(recovery));
+  const draftIds = recovery?.draftIds ?? (await mail.compose.listInterrupted());
+  const drafts = await Promise.all(draftIds.map((id) => mail.compose.getDraft(id)));
+  for (const draft of drafts) if (draft) await queueDrawing(() => get().openCompose(draft));
   // Only now that the letters are open again: the core sends a scheduled letter when it is due, unless it is in this
   // list.
   await mail.compose.setOpenDrafts(get().composers.map(({ id }) => id));

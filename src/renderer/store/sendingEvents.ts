@@ -32,7 +32,7 @@ export function subscribeToSending(get: GetStore): void {
   mail.on("send:left", ({ draftId, accountId }) => {
     // A scheduled mail can be sent while the user has it open again. Close it, since later edits would be
     // lost.
-    get().closeCompose(draftId);
+    get().removeCompose(draftId);
     lastSentFrom = accountId;
     if (isSendingBlocked(get(), accountId)) sayWaiting();
     else showToast(t("undo.sending"));

@@ -61,6 +61,10 @@ export const compose: TextsOf<typeof english> = {
   "error.letter-file-folder": "แนบโฟลเดอร์ไม่ได้",
   "send.failed": "ยังไม่ได้ส่ง: “{subject}” อยู่ในฉบับร่าง {error}",
   "send.failedTitle": "ส่งอีเมลไม่สำเร็จ",
+  "compose.finishing": "กำลังรอสิ่งที่คุณเพิ่ม…",
+  "compose.tooSlow": "สิ่งที่คุณเพิ่มใช้เวลานานเกินไป จึงไม่อยู่ในข้อความนี้",
+  "send.interruptedNote":
+    "Nuvelo Mail ปิดลงก่อนที่ข้อความนี้จะพร้อม จึงยังไม่ได้ส่ง โปรดตรวจสอบว่าไม่มีอะไรขาดหายไป แล้วส่งข้อความ",
   "send.rejectedNote": "เซิร์ฟเวอร์ไม่รับอีเมลนี้สำหรับ {who} ที่อยู่อาจผิดหรือไม่มีแล้ว โปรดตรวจสอบแล้วส่งอีกครั้ง",
   "send.rejectedBack": 'ไม่ได้ส่ง "{subject}" เพราะเซิร์ฟเวอร์ไม่รับ {who} ข้อความกลับมาอยู่ในฉบับร่างแล้ว',
   "send.rejectedTitle": "ส่งอีเมลไม่สำเร็จ",

@@ -17,16 +17,18 @@ interface AddressInputProps {
   /** Gets the whole new list. */
   onChange: (value: EmailAddress[]) => void;
   suggest: SuggestContacts;
+  /** Gets a name that was entered before its suggestions came. */
+  onName: (name: string) => void;
   autoFocus?: boolean;
 }
 
 /** Recipients as chips, with suggestions from the address book. An invalid address is kept, but marked. */
-export function AddressInput({ label, value, onChange, suggest, autoFocus }: AddressInputProps) {
+export function AddressInput({ label, value, onChange, suggest, onName, autoFocus }: AddressInputProps) {
   const t = useT();
   const listId = useId();
   const field = useRef<HTMLDivElement>(null);
   const input = useRef<HTMLInputElement>(null);
-  const entry = useAddressEntry(value, onChange, suggest);
+  const entry = useAddressEntry(value, onChange, suggest, onName);
   const { list, isListOpen, active } = entry;
   const savedNames = useSavedNames(value);
 

@@ -3,15 +3,27 @@ import { type ReactNode, useState } from "react";
 import { findIdentity } from "../../../common/identities";
 import type { Draft } from "../../../common/records/drafts";
 import type { EmailAddress } from "../../../common/records/messages";
+import { parseAddresses } from "../../format/addresses";
 import { useT } from "../../i18n/useT";
-import { explainError } from "../../store/explainError";
 import { useStore } from "../../store/store";
 import { changeSender } from "../changeSender";
-import type { OpenDraft } from "../OpenDraft";
+import type { OpenDraft, SlowlyChanged } from "../OpenDraft";
 import { AddressInput } from "./AddressInput";
 import { FromPicker } from "./FromPicker";
+import { isAmong, joinRecipients } from "./useAddressEntry";
 
 const suggest = (prefix: string) => mail.compose.suggest(prefix);
+
+/** Adds the person who best matches a name. If nobody does, the name is kept as an address that isn't valid. */
+function addByName(draft: SlowlyChanged, field: "to" | "cc" | "bcc", name: string): void {
+  void draft.changeSlowly(async (letter) => {
+    const found = await suggest(name);
+    const recipients = letter.current[field];
+    const best = found.find((person) => !isAmong(recipients, person));
+    const added = best ? [{ name: best.name, email: best.email }] : parseAddresses(name);
+    letter.patch({ [field]: joinRecipients(recipients, added) });
+  });
+}
 
 interface HeaderRowsProps {
   draft: Draft;
@@ -33,20 +45,17 @@ export function HeaderRows({ draft, openDraft, editor, onError }: HeaderRowsProp
     value: draft[field],
     onChange: (list: EmailAddress[]) => openDraft.patch({ [field]: list }),
     suggest,
+    onName: (name: string) => addByName(openDraft, field, name),
   });
 
   const onSenderChange = async (accountId: string, email: string) => {
     onError(null);
-    try {
-      await changeSender(openDraft, editor, accountId, email);
-      const { identityEmail, secure } = openDraft.current;
-      const account = accounts.find(({ id }) => id === accountId);
-      const identity = account && findIdentity(account, identityEmail);
-      const hasKey = identity?.smime?.fingerprint || identity?.pgp?.fingerprint;
-      if (secure?.encrypt && !hasKey) onError(t("compose.senderHasNoKey", { from: identityEmail }));
-    } catch (error) {
-      onError(explainError(error));
-    }
+    if (!(await changeSender(openDraft, editor, accountId, email))) return;
+    const { identityEmail, secure } = openDraft.current;
+    const account = accounts.find(({ id }) => id === accountId);
+    const identity = account && findIdentity(account, identityEmail);
+    const hasKey = identity?.smime?.fingerprint || identity?.pgp?.fingerprint;
+    if (secure?.encrypt && !hasKey) onError(t("compose.senderHasNoKey", { from: identityEmail }));
   };
 
   return (

@@ -7,14 +7,25 @@ import { type SuggestContacts, useSuggestions } from "./useSuggestions";
 /** The keys that complete a typed address. */
 const ENDING_KEYS = ["Enter", "Tab", ",", ";"];
 
-const isAmong = (people: readonly EmailAddress[], { email }: EmailAddress) =>
+export const isAmong = (people: readonly EmailAddress[], { email }: EmailAddress) =>
   people.some((known) => known.email.toLowerCase() === email.toLowerCase());
+
+/** The recipients with those added that aren't among them yet. */
+export function joinRecipients(
+  recipients: readonly EmailAddress[],
+  added: readonly EmailAddress[],
+): EmailAddress[] {
+  const all = [...recipients];
+  for (const address of added) if (!isAmong(all, address)) all.push(address);
+  return all;
+}
 
 /** The text in an address field, which becomes recipients on a key, a paste or a chosen suggestion. */
 export function useAddressEntry(
   value: EmailAddress[],
   onChange: (value: EmailAddress[]) => void,
   suggest: SuggestContacts,
+  onName: (name: string) => void,
 ) {
   const [text, setText] = useState("");
   const [active, setActive] = useState(0);
@@ -34,8 +45,7 @@ export function useAddressEntry(
   latestRecipients.current = value;
 
   const add = (addresses: EmailAddress[]) => {
-    const recipients = [...latestRecipients.current];
-    for (const address of addresses) if (!isAmong(recipients, address)) recipients.push(address);
+    const recipients = joinRecipients(latestRecipients.current, addresses);
     if (recipients.length > latestRecipients.current.length) onChange(recipients);
   };
   const commit = (addresses: EmailAddress[]) => {
@@ -47,12 +57,6 @@ export function useAddressEntry(
 
   /** The suggestions may still be for an earlier query, with the wrong person at the top. */
   const isStale = suggestions.query !== text.trim();
-  const commitBest = async (typed: string) => {
-    setText("");
-    const found = await suggest(typed).catch(() => []);
-    const best = found.find((person) => !isAmong(latestRecipients.current, person));
-    add(best ? [{ name: best.name, email: best.email }] : parseAddresses(typed));
-  };
 
   /** Returns whether the key was handled. */
   function handleKey(key: string): boolean {
@@ -64,7 +68,8 @@ export function useAddressEntry(
     }
     const choosing = key === "Enter" || key === "Tab";
     if (choosing && text.trim() && isStale && !typedEmail) {
-      void commitBest(text.trim());
+      setText("");
+      onName(text.trim());
       return true;
     }
     const chosen = isListOpen && !isStale ? list[active] : undefined;

@@ -85,6 +85,7 @@ export function overText(total: number, limit: SizeLimit, t: Translate): string 
 
 /** Explains why the last send failed. */
 export function draftNoteText(note: SendErrorNote, t: Translate): string {
+  if (note.kind === "interrupted") return t("send.interruptedNote");
   if (note.kind === "rejected") return t("send.rejectedNote", { who: (note.recipients ?? []).join(", ") });
   const values = { provider: providerName(note, t, true), size: formatSize(note.sizeBytes) };
   return note.limitBytes

@@ -81,8 +81,8 @@ export function useMessageSize(draft: OpenDraft, { accountId, html, text, attach
     if (busy.current) return;
     busy.current = true;
     setShrinking(true);
-    try {
-      const before = draft.current.attachments;
+    await draft.changeSlowly(async (letter) => {
+      const before = letter.current.attachments;
       const result = await shrinkPictures(before);
       // Attachments may have been added or removed meanwhile, so replace only those that were shrunk.
       const smaller = new Map(
@@ -95,15 +95,14 @@ export function useMessageSize(draft: OpenDraft, { accountId, html, text, attach
       const entry = draft.findInStore();
       if (!entry) return;
       if (smaller.size > 0) {
-        draft.patch({ attachments: entry.attachments.map((file) => smaller.get(file.path ?? "") ?? file) });
+        letter.patch({ attachments: entry.attachments.map((file) => smaller.get(file.path ?? "") ?? file) });
       }
       const saved = formatSize(result.saved);
       if (result.replaced > 0) toast(t("size.shrunk", { saved, total: total() }));
       else toast(t(result.failed > 0 ? "size.shrinkFailed" : "size.shrinkNothing"));
-    } finally {
-      busy.current = false;
-      setShrinking(false);
-    }
+    });
+    busy.current = false;
+    setShrinking(false);
   }
 
   return { limit, state, shrinking, shrink, removeLargest };

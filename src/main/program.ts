@@ -282,6 +282,7 @@ export class Program {
       this.wakeWatch?.stop();
       await waitAtMost(LETTERS_TIMEOUT_MS, unfinishedLetters.finishInWindow());
       await waitAtMost(WINDOW_TIMEOUT_MS, desktop.closeWindows());
+      await waitAtMost(WINDOW_TIMEOUT_MS, unfinishedLetters.finishSaves());
       await waitAtMost(DELIVERY_TIMEOUT_MS, sending.deliverPending());
       const workers = [...this.context.workers.values()];
       await waitAtMost(SERVERS_TIMEOUT_MS, this.engine.stopAll());

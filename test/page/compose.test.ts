@@ -19,11 +19,11 @@ async function compose(options?: PageOptions): Promise<void> {
 }
 
 /** Opens a draft that is stored in the core. */
-async function openDraft(draft: Partial<Draft>): Promise<void> {
+async function openDraft({ id = "stored", ...draft }: Partial<Draft>): Promise<void> {
   const { compose } = core.program.engine;
-  await compose.saveDraft({ ...compose.newDraft("a1"), ...draft, id: "stored" });
+  await compose.saveDraft({ ...compose.newDraft("a1"), ...draft, id });
   core.requests.length = 0;
-  core.emit("draft:open", { draftId: "stored" });
+  core.emit("draft:open", { draftId: id });
   await editor().waitFor();
 }
 
@@ -296,13 +296,14 @@ test("a picture is inserted into the text, resized there, and sent to the core o
     data.items.add(new File([blob], "house.webp", { type: "image/webp" }));
   `);
   const picture = editor().getByRole("img", { name: "house" });
-  await picture.waitFor();
-  const corner = await page.evaluate(`(() => {
-    const context = new OffscreenCanvas(300, 200).getContext("2d");
-    context.drawImage(document.querySelector("img[alt=house]"), 0, 0);
-    return [...context.getImageData(290, 190, 1, 1).data];
-  })()`);
-  expect(corner).toEqual([255, 255, 255, 255]);
+  // It is shown at once, and a moment later as it will be sent.
+  const corner = () =>
+    page.evaluate(`(() => {
+      const context = new OffscreenCanvas(300, 200).getContext("2d");
+      context.drawImage(document.querySelector("img[alt=house]"), 0, 0);
+      return [...context.getImageData(290, 190, 1, 1).data];
+    })()`);
+  await expect.poll(corner).toEqual([255, 255, 255, 255]);
 
   await picture.click();
   const handle = (await page.locator(".nuvelo-image-handle-se").boundingBox())!;
@@ -478,6 +479,70 @@ test("changing the sender changes the signature, but only if the core agrees", a
   await choose();
   await page.getByRole("alert").getByText("No way").waitFor();
   expect(await editor().textContent()).toBe("HiYours, a1");
+});
+
+test("what is switched and added while the core is busy goes out with the letter, or stops it", async () => {
+  await open();
+  const { store, engine } = core.program;
+  store.bumpContact({ name: "Carol", email: "carol@x.example" }, 1);
+  const other = engine.accounts.list()[1]!;
+  const pgp = { fingerprint: "ab12", signByDefault: true, encryptByDefault: false };
+  engine.accounts.update("a2", { identities: other.identities.map((own) => ({ ...own, pgp })) });
+  const slowly = (channel: string, answer: (...args: never[]) => unknown) =>
+    core.answer(channel, async (...args) => {
+      await new Promise((done) => setTimeout(done, 500));
+      return answer(...(args as never[]));
+    });
+  slowly("compose:changeFrom", engine.compose.changeFrom);
+  slowly("compose:suggest", engine.compose.suggest);
+  slowly("compose:saveFile", engine.compose.saveFile);
+  const pasteFile = () => paste(`data.items.add(new File(["Plan"], "plan.txt", { type: "text/plain" }));`);
+
+  await openDraft({ subject: "Plan", to: [ANN], secure: { mode: "pgp", sign: true, encrypt: false } });
+  await page.getByRole("button", { name: /^From: / }).click();
+  await page.getByRole("option").last().click();
+  await choice("Sign").click();
+  await to().pressSequentially("car");
+  await page.keyboard.press("Tab");
+  await editor().click();
+  await pasteFile();
+  await page.keyboard.press("Control+Enter");
+  await editor().waitFor({ state: "detached" });
+  expect(await lastDraft("compose:send")).toMatchObject({
+    accountId: "a2",
+    to: [ANN, { name: "Carol", email: "carol@x.example" }],
+    attachments: [{ filename: "plan.txt" }],
+    secure: { mode: "pgp", sign: false },
+  });
+
+  // Whoever discards it meanwhile stops it, and Escape keeps what is being added.
+  for (const [id, end] of [
+    ["discarded", () => tool("Discard draft").click()],
+    ["closed", () => page.keyboard.press("Escape")],
+  ] as const) {
+    await openDraft({ id, subject: "Plan", to: [ANN] });
+    await editor().click();
+    await pasteFile();
+    await page.keyboard.press("Control+Enter");
+    await page.evaluate("document.activeElement.blur()");
+    await end();
+    await editor().waitFor({ state: "detached" });
+    await page.waitForTimeout(600);
+    expect(await asked("compose:send")).toEqual([]);
+  }
+  expect(await lastDraft("compose:saveDraft")).toMatchObject({ attachments: [{ filename: "plan.txt" }] });
+
+  // Without the file, it is sent only when the user insists.
+  failing("compose:saveFile");
+  await openDraft({ id: "incomplete", subject: "Plan", to: [ANN] });
+  await editor().click();
+  await pasteFile();
+  await page.keyboard.press("Control+Enter");
+  await page.getByRole("alert").getByText("No way").waitFor();
+  expect(await asked("compose:send")).toEqual([]);
+  await page.keyboard.press("Control+Enter");
+  await editor().waitFor({ state: "detached" });
+  expect(await lastDraft("compose:send")).toMatchObject({ attachments: [] });
 });
 
 test("a letter whose address or account is removed meanwhile switches to another one", async () => {

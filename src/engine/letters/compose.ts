@@ -35,12 +35,13 @@ export function composeRequests(context: EngineContext, features: ComposeFeature
   const { drafts, files, sending, scheduled, sizeLimits, savingWhileLocked, unfinished } = features;
   const { store } = context;
   const pictures = new HeldPictures(store);
+  const saveDraft: Handlers["compose"]["saveDraft"] = async (draft, options) =>
+    drafts.save(savingWhileLocked.savableDraft(draft), { ...options, pictures: await pictures.of(draft) });
   return {
     ...filePickers(context),
     newDraft: (accountId, identityEmail?, purpose?) => newDraft(context, accountId, identityEmail, purpose),
     quoteFor: (messageId, mode) => quoteFor(context, files, messageId, mode),
-    saveDraft: async (draft, options?) =>
-      drafts.save(savingWhileLocked.savableDraft(draft), { ...options, pictures: await pictures.of(draft) }),
+    saveDraft: (draft, options?) => unfinished.addSave(saveDraft(draft, options)),
     listInterrupted: () => unfinished.listInterrupted(),
     finished: () => unfinished.markFinished(),
     changeFrom: (draft, accountId, identityEmail) => drafts.changeFrom(draft, accountId, identityEmail),

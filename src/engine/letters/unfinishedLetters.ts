@@ -19,6 +19,7 @@ export const interruptedNote = (): SendErrorNote => ({
  */
 export class UnfinishedLetters {
   private onFinished = () => {};
+  private readonly saves = new Set<unknown>();
 
   constructor(
     private readonly context: EngineContext,
@@ -39,6 +40,20 @@ export class UnfinishedLetters {
   /** Called when the window has finished its letters. */
   markFinished(): void {
     this.onFinished();
+  }
+
+  /** Call for each save by the window, so that a quit waits for it on a slow disk, too. */
+  async addSave<T>(save: T | Promise<T>): Promise<T> {
+    this.saves.add(save);
+    try {
+      return await save;
+    } finally {
+      this.saves.delete(save);
+    }
+  }
+
+  async finishSaves(): Promise<void> {
+    await Promise.allSettled(this.saves);
   }
 
   listInterrupted(): string[] {

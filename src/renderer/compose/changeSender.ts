@@ -105,12 +105,12 @@ function mergeSwitches<Switches extends object>(
 }
 
 async function replaceSenderAndSignature(
-  draft: ChangingLetter,
+  letter: ChangingLetter,
   editor: Editor,
   accountId: string,
   address: string,
 ): Promise<void> {
-  const before = draft.current;
+  const before = letter.current;
   if (accountId === before.accountId && address === before.identityEmail) return;
   const previousIdentity = identityIn(before.accountId, before.identityEmail);
   const previousSignature = wrapSignatureHtml(previousIdentity?.signatureHtml ?? "");
@@ -130,10 +130,12 @@ async function replaceSenderAndSignature(
       accountId,
       address,
     );
-    const changed = await Promise.race([request, draft.calledOff]);
-    const { tracking, secure } = draft.current;
+    // The core handles a save from now on after this request, and the save must not move the letter back.
+    if (previousIdentity) letter.patch({ accountId, identityEmail: address });
+    const changed = await Promise.race([request, letter.calledOff]);
+    const { tracking, secure } = letter.current;
     const secureBefore = before.secure ?? (secure && { ...secure, sign: false, encrypt: false });
-    draft.patch({
+    letter.patch({
       accountId: changed.accountId,
       identityEmail: changed.identityEmail,
       tracking: mergeSwitches(before.tracking, tracking, changed.tracking)!,
@@ -147,7 +149,8 @@ async function replaceSenderAndSignature(
     const restored =
       now === newHtml ? oldHtml : swapSignature(now, nextSignature, previousSignature, normaliseHtml);
     if (restored !== now) replaceContent(editor, restored);
-    draft.patch(contentOf(editor));
+    const { identityEmail } = before;
+    letter.patch({ accountId: before.accountId, identityEmail, ...contentOf(editor) });
     throw error;
   }
 }

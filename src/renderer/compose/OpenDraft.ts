@@ -125,6 +125,8 @@ export class OpenDraft {
   /** Gives the letter time to be sent, or to get what is being added, before the program quits. */
   async finishBeforeQuit(): Promise<void> {
     this.wasSendWantedAtQuit = this.sendAttempt !== null;
+    // When the session ends, the program may have less time than it needs.
+    this.saveAtEnd().catch(() => {});
     const isBusy = () => this.isChanging || this.sendAttempt?.isAsking === false;
     // Behind the lock nothing can be finished.
     while (this.findInStore() && isBusy() && !useStore.getState().locked) await pause(FINISH_POLL_MS);

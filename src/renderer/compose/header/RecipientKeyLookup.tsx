@@ -7,22 +7,17 @@ import { Button } from "../../ui/Button";
 
 interface RecipientKeysProps {
   email: string;
-  onImported: () => void;
+  onUse: (candidate: PgpLookupCandidate) => void;
   onClose: () => void;
 }
 
 /** Keys found on the network; the user compares the fingerprint before one is used. */
-export function RecipientKeyLookup({ email, onImported, onClose }: RecipientKeysProps) {
+export function RecipientKeyLookup({ email, onUse, onClose }: RecipientKeysProps) {
   const t = useT();
   const [candidates, setCandidates] = useState<PgpLookupCandidate[] | null>(null);
   useEffect(() => {
     mail.security.pgpLookup(email).then(setCandidates, () => setCandidates([]));
   }, [email]);
-
-  const importKey = (candidate: PgpLookupCandidate) => {
-    // If the core rejects a key, it stays in the list.
-    mail.security.pgpImportCandidate(candidate).then(onImported, () => {});
-  };
 
   return (
     <div className="flex w-96 flex-col gap-2 p-3 text-sm">
@@ -39,7 +34,7 @@ export function RecipientKeyLookup({ email, onImported, onClose }: RecipientKeys
             {candidate.fingerprint.toUpperCase()} · {candidate.source.toUpperCase()} · {candidate.algorithm}
           </p>
           <p className="text-xs text-muted">{t("compose.confirmFingerprint")}</p>
-          <Button size="sm" variant="primary" onClick={() => importKey(candidate)}>
+          <Button size="sm" variant="primary" onClick={() => onUse(candidate)}>
             {t("security.pgp.useKey")}
           </Button>
         </div>

@@ -2,10 +2,11 @@ import { Lock, PenLine, Search } from "lucide-react";
 import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import type { Account } from "../../../common/records/accounts";
 import type { Draft, SecureOptions } from "../../../common/records/drafts";
-import type { SecureCapabilities } from "../../../common/records/security";
+import type { PgpLookupCandidate, SecureCapabilities } from "../../../common/records/security";
 import { useT } from "../../i18n/useT";
 import { classes } from "../../ui/classes";
 import { Popover } from "../../ui/Popover";
+import type { SlowlyChanged } from "../OpenDraft";
 import { RecipientKeyLookup } from "./RecipientKeyLookup";
 
 type Method = "smime" | "pgp";
@@ -38,12 +39,13 @@ function useCapabilities(identityEmail: string, recipients: readonly string[]) {
 
 interface SecureComposeProps {
   draft: Draft;
+  openDraft: SlowlyChanged;
   account: Account;
   onChange: (secure: SecureOptions) => void;
 }
 
 /** Signing and encryption, for senders who have a certificate or key. */
-export function SecureCompose({ draft, account, onChange }: SecureComposeProps) {
+export function SecureCompose({ draft, openDraft, account, onChange }: SecureComposeProps) {
   const identity = account.identities.find(({ email }) => email === draft.identityEmail);
   const { mode, sign, encrypt } = draft.secure ?? {};
   // Signing or encryption can still be switched off after its key has been removed.
@@ -52,20 +54,36 @@ export function SecureCompose({ draft, account, onChange }: SecureComposeProps) 
     (method) => identity?.[method]?.fingerprint || isWanted(method),
   );
   if (methods.length === 0) return null;
-  return <SecureControls key={methods.join()} draft={draft} methods={methods} onChange={onChange} />;
+  return (
+    <SecureControls
+      key={methods.join()}
+      draft={draft}
+      openDraft={openDraft}
+      methods={methods}
+      onChange={onChange}
+    />
+  );
 }
 
 interface SecureControlsProps extends Omit<SecureComposeProps, "account"> {
   methods: Method[];
 }
 
-function SecureControls({ draft, methods, onChange }: SecureControlsProps) {
+function SecureControls({ draft, openDraft, methods, onChange }: SecureControlsProps) {
   const t = useT();
   const list = recipientsOf(draft).join();
   const recipients = useMemo(() => (list ? list.split(",") : []), [list]);
   const { capabilities, refresh } = useCapabilities(draft.identityEmail, recipients);
   const [lookupEmail, setLookupEmail] = useState<string | null>(null);
   const findButton = useRef<HTMLButtonElement>(null);
+
+  const importKey = async (candidate: PgpLookupCandidate) => {
+    const imported = await mail.security.pgpImportCandidate(candidate).catch(() => null);
+    // If the core rejects a key, it stays in the list.
+    if (!imported) return;
+    setLookupEmail(null);
+    void refresh();
+  };
 
   const choice: SecureOptions = draft.secure ?? { mode: methods[0]!, sign: false, encrypt: false };
   const method = methods.find((available) => available === choice.mode) ?? methods[0]!;
@@ -139,10 +157,7 @@ function SecureControls({ draft, methods, onChange }: SecureControlsProps) {
             key={lookupEmail}
             email={lookupEmail}
             onClose={() => setLookupEmail(null)}
-            onImported={() => {
-              setLookupEmail(null);
-              void refresh();
-            }}
+            onUse={(candidate) => void openDraft.changeSlowly(() => importKey(candidate))}
           />
         </Popover>
       )}

@@ -100,7 +100,12 @@ export function ToolRow({
       <PluginComposeButtons draftId={draft.id} />
       <div className="ml-auto flex flex-wrap items-center justify-end gap-x-1">
         {account && (
-          <SecureCompose draft={draft} account={account} onChange={(secure) => openDraft.patch({ secure })} />
+          <SecureCompose
+            draft={draft}
+            openDraft={openDraft}
+            account={account}
+            onChange={(secure) => openDraft.patch({ secure })}
+          />
         )}
         <TrackingMenu
           tracking={draft.tracking}

@@ -13,6 +13,7 @@ const base64: Base64Codec = {
 
 interface Request {
   id: number;
+  /** Missing when the page only wants to know that the core has read everything before. */
   channel?: string;
   args?: unknown[];
   /** Set when the page asks for the path of a file, which it holds under this number. */
@@ -90,8 +91,9 @@ export function serveBridge(
 
   function run({ channel, args, file }: Request): unknown {
     if (file !== undefined) return port.pathOfFile(file);
-    gate(String(channel));
-    const handler = table.get(String(channel));
+    if (channel === undefined) return null;
+    gate(channel);
+    const handler = table.get(channel);
     if (!handler) throw new Error(`No handler registered for '${channel}'`);
     return handler(...(args ?? []));
   }

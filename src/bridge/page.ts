@@ -77,20 +77,27 @@ const streams = {
 };
 
 function openStream(name: StreamName) {
+  let previousIsRead: Promise<unknown> = Promise.resolve();
   const sender = new ChunkSender(base64, async (chunks) => {
     await connected;
     for (const text of withStreamPrefix(name, chunks)) nuveloSend(text);
-    // Pause between the chunks of a large value, so that the page has time to draw.
-    const isLarge = chunks.some((chunk) => chunk.length > 100_000);
-    if (isLarge && !(isClosing && name === "user")) await pause(name);
+    if (!chunks.some((chunk) => chunk.length > 100_000)) return;
+    if (name === "user") return pauseUserStream();
+    // The streams share one pipe. While the core is busy, only two chunks of a file may wait in it, or the user's next
+    // request would wait behind the whole file. The core replies to an empty request once it has read what came before.
+    const isRead = request("read", {});
+    await previousIsRead;
+    previousIsRead = isRead;
   });
   return { sender, reader: new ChunkReader(base64, onMessage, failUnreadable) };
 }
 
-function pause(name: StreamName): Promise<void> {
-  return new Promise((resolve) => {
+/** Between the chunks of a large value, the page has time to draw. */
+async function pauseUserStream(): Promise<void> {
+  if (isClosing) return;
+  await new Promise<void>((resolve) => {
+    endPause = resolve;
     setTimeout(resolve);
-    if (name === "user") endPause = resolve;
   });
 }
 

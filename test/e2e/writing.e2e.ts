@@ -109,6 +109,13 @@ test("a letter is written by keyboard alone, and its last words survive a quit o
   await page.keyboard.type("Roses");
   await page.keyboard.press("Tab");
   await page.keyboard.type("They bloom.");
+  // From another program, such a file has no path here, so all of it has to reach the core.
+  await page.evaluate(`(() => {
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File([new Uint8Array(15_000_000)], "roses.zip", { type: "application/zip" }));
+    const event = { clipboardData, bubbles: true, cancelable: true };
+    document.activeElement.dispatchEvent(new ClipboardEvent("paste", event));
+  })()`);
   // Click below the signature, which typing there must leave intact.
   await page.locator(".compose-body").click({ position: { x: 100, y: 250 } });
   await page.keyboard.type("P.S. Red ones.");
@@ -119,5 +126,6 @@ test("a letter is written by keyboard alone, and its last words survive a quit o
   await button("Drafts").click();
   await program.page.getByRole("row", { name: "Roses" }).click();
   await editor().getByText("P.S. Red ones.").waitFor();
+  await program.page.getByText("roses.zip").waitFor();
   expect(await editor().innerText()).toMatch(/^They bloom\.\s+Ann, garden office\s+P\.S\. Red ones\.$/);
 });

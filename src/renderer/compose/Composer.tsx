@@ -1,6 +1,6 @@
 import "./compose.css";
 import { CircleAlert, Trash2 } from "lucide-react";
-import { type KeyboardEvent, useCallback, useEffect, useState } from "react";
+import { type KeyboardEvent, useCallback, useEffect, useEffectEvent, useState } from "react";
 import { flushSync } from "react-dom";
 import type { Draft } from "../../common/records/drafts";
 import { useT } from "../i18n/useT";
@@ -97,6 +97,12 @@ export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }:
       finishBeforeQuit: () => openDraft.finishBeforeQuit(),
     }),
   );
+
+  const showError = useEffectEvent(() => minimized && onRestore());
+  useEffect(() => {
+    // A letter that was minimised while it waited to be sent must not stay behind unnoticed.
+    if (error !== null) showError();
+  }, [error]);
 
   const onKeyDown = (event: KeyboardEvent) => {
     // A minimised card keeps the focus on its title, but the keys are meant for the mail again.

@@ -45,7 +45,7 @@ export class OpenDraft {
   /** One function for each slow change, which calls it off. */
   private readonly slowChanges = new Set<() => void>();
   private readonly idleCallbacks: (() => void)[] = [];
-  private missing: string | null = null;
+  private missing: { text: string } | null = null;
 
   constructor(
     private lastInStore: Draft,
@@ -140,15 +140,15 @@ export class OpenDraft {
   /** Says that something the user added isn't in the letter. The next attempt to send stops, so that they can decide. */
   reportMissing(text: string): void {
     if (!this.findInStore()) return;
-    this.missing = text;
+    this.missing = { text };
     this.showProblem(text);
   }
 
   /** The last report, once. */
   takeMissing(): string | null {
-    const { missing } = this;
+    const text = this.missing?.text ?? null;
     this.missing = null;
-    return missing;
+    return text;
   }
 
   /** The store's entry, or null once the window is closed. */

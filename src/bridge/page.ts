@@ -60,6 +60,8 @@ const connected = new Promise<void>((resolve) => {
   else addEventListener("nuvelo:connected", () => resolve(), { once: true });
 }).then(() => nuveloSend(""));
 
+const UNREAD_CHUNKS_MAX = 2;
+
 /** While the page closes, the last save of a letter must not wait: timers no longer run. */
 let isClosing = false;
 let endPause = () => {};
@@ -77,17 +79,16 @@ const streams = {
 };
 
 function openStream(name: StreamName) {
-  let previousIsRead: Promise<unknown> = Promise.resolve();
+  const unread: Promise<unknown>[] = [];
   const sender = new ChunkSender(base64, async (chunks) => {
     await connected;
     for (const text of withStreamPrefix(name, chunks)) nuveloSend(text);
     if (!chunks.some((chunk) => chunk.length > 100_000)) return;
     if (name === "user") return pauseUserStream();
-    // The streams share one pipe. While the core is busy, only two chunks of a file may wait in it, or the user's next
+    // The streams share one pipe. While the core is busy, only a few chunks of a file may wait in it, or the user's next
     // request would wait behind the whole file. The core replies to an empty request once it has read what came before.
-    const isRead = request("read", {});
-    await previousIsRead;
-    previousIsRead = isRead;
+    unread.push(request("read", {}));
+    if (unread.length >= UNREAD_CHUNKS_MAX) await unread.shift();
   });
   return { sender, reader: new ChunkReader(base64, onMessage, failUnreadable) };
 }

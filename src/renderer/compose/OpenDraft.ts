@@ -10,6 +10,8 @@ const SLOW_CHANGES_TIMEOUT_MS = 120_000;
 /** The core's refusal can arrive before the news that the program is locked. */
 const LOCK_NEWS_MS = 500;
 const FINISH_POLL_MS = 50;
+/** The core waits a few seconds longer, for the last save. */
+const FINISH_TIMEOUT_MS = 15_000;
 
 /** The letter as a slow change sees it. Changes have no effect once the slow change has ended or the letter is closed. */
 export interface ChangingLetter {
@@ -125,11 +127,14 @@ export class OpenDraft {
   /** Gives the letter time to be sent, or to get what is being added, before the program quits. */
   async finishBeforeQuit(): Promise<void> {
     this.wasSendWantedAtQuit = this.sendAttempt !== null;
-    // When the session ends, the program may have less time than it needs.
-    this.saveAtEnd().catch(() => {});
-    const isBusy = () => this.isChanging || this.sendAttempt?.isAsking === false;
+    const giveUpAt = Date.now() + FINISH_TIMEOUT_MS;
     // Behind the lock nothing can be finished.
-    while (this.findInStore() && isBusy() && !useStore.getState().locked) await pause(FINISH_POLL_MS);
+    const canFinish = () => this.findInStore() && !useStore.getState().locked && Date.now() < giveUpAt;
+    const isBusy = () => this.isChanging || this.sendAttempt?.isAsking === false;
+    // Also saved first: when the session ends, the program may have less time than this takes.
+    await this.saveAtEnd();
+    while (canFinish() && isBusy()) await pause(FINISH_POLL_MS);
+    if (this.findInStore()) await this.saveAtEnd();
   }
 
   /** Whether the window is closing before the letter was sent or complete, although the user wanted that. */

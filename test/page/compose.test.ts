@@ -296,7 +296,7 @@ test("a picture is inserted into the text, resized there, and sent to the core o
     data.items.add(new File([blob], "house.webp", { type: "image/webp" }));
   `);
   const picture = editor().getByRole("img", { name: "house" });
-  // It is shown at once, and a moment later as it will be sent.
+  // It has its place at once, and is shown when it is ready to be sent.
   const corner = () =>
     page.evaluate(`(() => {
       const context = new OffscreenCanvas(300, 200).getContext("2d");

@@ -17,7 +17,7 @@ const urlByDataUrl = new Map<string, string>();
 /** The pictures that the core already has, by draft. */
 const sentPictures = new Map<string, Set<string>>();
 
-/** Pictures that are shown while their bytes are still being prepared for sending. */
+/** Pictures that have their place in a text while they are still being prepared. */
 const unfinishedPictures = new Set<string>();
 /** What became of them: the letter's undo history can still bring back the first URL. */
 const finishedPictures = new Map<string, FinishedPicture>();
@@ -49,9 +49,12 @@ export function holdPicture(src: string): string {
   }
 }
 
-/** Returns a URL that shows the picture at once. Call `finishPicture` or `forgetPicture` when it has been prepared. */
-export function showUnfinishedPicture(picture: Blob): string {
-  const url = URL.createObjectURL(picture);
+/**
+ * Returns a URL for a picture that is still being prepared; call `finishPicture` or `forgetPicture` afterwards. Until then
+ * it shows nothing: drawing a huge original would block the window.
+ */
+export function addUnfinishedPicture(): string {
+  const url = URL.createObjectURL(new Blob());
   unfinishedPictures.add(url);
   return url;
 }

@@ -3,7 +3,7 @@ import { closeHistory } from "@tiptap/pm/history";
 import type { SelectionBookmark, Transaction } from "@tiptap/pm/state";
 import { t } from "../../i18n/t";
 import type { SlowlyChanged } from "../OpenDraft";
-import { finishedPictureOf, finishPicture, forgetPicture, showUnfinishedPicture } from "../pagePictures";
+import { addUnfinishedPicture, finishedPictureOf, finishPicture, forgetPicture } from "../pagePictures";
 import { inlineImage } from "./inlineImage";
 
 /** Where the cursor or selection was, while the user writes on. */
@@ -45,12 +45,12 @@ export class KeptSelection {
 
 /**
  * Inserts pictures at the cursor in the same tick, like any pasted content, so that typing and undo go on from there.
- * Meanwhile they are prepared for sending, which can take seconds.
+ * Their alternative text shows while they are prepared, which can take seconds.
  */
 export function insertPictures(draft: SlowlyChanged, editor: Editor, pictures: readonly File[]): void {
   const chain = editor.chain().command(({ tr }) => Boolean(closeHistory(tr)));
   for (const picture of pictures) {
-    const url = showUnfinishedPicture(picture);
+    const url = addUnfinishedPicture();
     chain.insertPicture({ src: url, alt: picture.name.replace(/\.[^.]*$/, ""), width: null });
     void draft.changeSlowly(async ({ calledOff }) => {
       try {

@@ -182,7 +182,6 @@ export class MailDb extends MailStore {
       draftPictures.deleteAllUnusedPictures(this);
       this.dropDuplicateAttachments();
       this.backfillSnippets();
-      // Decides which new people the composer may suggest.
       this.book.evaluatePending();
     } catch (error) {
       this.close();

@@ -42,8 +42,8 @@ export interface SyncOptions {
   listKnown(): Promise<ReadonlyMap<string, KnownMessage>>;
   isKnown(uid: string): boolean;
   initialWindowDays: number;
-  /** The folder's state as reported just before. */
-  reportedState?: FolderState | undefined;
+  /** The folder's state in the server's list of folders. */
+  listedState?: FolderState | undefined;
 }
 
 export interface SyncFolderResult {

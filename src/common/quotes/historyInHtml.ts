@@ -42,7 +42,6 @@ class HtmlHistory {
       kind: "reply",
       quotedLines: htmlLines(this.doc, cutStart, cut.end, QUOTED_CHARS_MAX).map((line) => line.text),
     };
-    // `reason` says why the history isn't folded.
     if (cut.isForward) history.kind = history.reason = "forward";
     else if (this.isInterleaved(cut)) history.kind = history.reason = "inline";
     return history;
@@ -100,7 +99,6 @@ class HtmlHistory {
     const top = this.els[this.outermost(marker.el)];
     if (!top) return undefined;
     const absorbed = this.absorb(top.end);
-    // The other kind, "header", marks only the lines above the earlier mail.
     if (marker.kind === "container") {
       return { start: top.start, end: absorbed, isForward: false, container: this.els[marker.el] };
     }

@@ -48,7 +48,6 @@ export class ChunkReader {
   }
 
   private readJson(): void {
-    // `detached` lists the texts and bytes that follow the JSON. A length of null stands for `undefined`.
     const [value, detached] = JSON.parse(this.json) as [unknown, DetachedContent[]];
     this.json = "";
     const { root, missing } = (this.partial = { root: { value }, missing: [] as MissingContent[] });

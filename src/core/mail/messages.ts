@@ -71,7 +71,6 @@ export function upsertMessages(store: MailStore, envelopes: MessageEnvelope[]): 
     addToMessageCounts(store.stmt, newMail);
     // New Message-IDs and conversations are indexed in a small table. This moves some of them to the large one.
     mergeNewIdentifiers(store, envelopes.length);
-    // Earlier mail from these people moves to the primary tab.
     store.cats.promoteCorrespondents(newCorrespondents);
   });
 }

@@ -25,7 +25,6 @@ export function enqueue(
     id,
     accountId,
     kind,
-    // Adds what the worker needs to find the mail if the server has renumbered its folder meanwhile.
     payload: withLookupKeys(store, accountId, payload),
     attempts: 0,
     notBefore: now,

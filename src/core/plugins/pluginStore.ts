@@ -30,7 +30,6 @@ function rowToPlugin(row: Row): PluginRecord {
     signedBy: nullableStr(row.signed_by),
     installedAt: str(row.installed_at),
     updatedAt: str(row.updated_at),
-    // Why the registry withdrew this version; null while it may run.
     killedReason: nullableStr(row.killed_reason),
     lastError: nullableStr(row.last_error),
   };

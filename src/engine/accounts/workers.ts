@@ -21,13 +21,11 @@ export async function startWorker(context: EngineContext, account: Account): Pro
   if (running) await running.stop().catch(() => {});
 
   const { fallbackPollMs, pushHeartbeatMs } = deps.testOverrides ?? {};
-  // `providerFor` creates the client for the account's mail servers.
   const worker = new AccountSyncWorker(store, account, providerFor(context, account), eventsOf(context), {
     ...SYNC,
     ...(fallbackPollMs && { fallbackPollMs }),
     ...(pushHeartbeatMs && { pushHeartbeatMs, pushAnswerMs: TEST_PUSH_TIMEOUT_MS }),
     saveAttachment: (...attachment) => saveAttachment(context, ...attachment),
-    // Decrypts and verifies mail as it is downloaded.
     secureMail: deps.security.unwrapHook,
     // Parses mail on a separate thread.
     ...(deps.readMail && { readMail: deps.readMail }),

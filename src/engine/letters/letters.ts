@@ -31,7 +31,6 @@ export function lettersFeature(context: EngineContext, tracking: ReadTracking) {
   const files = new ComposeFiles(context);
   const states = new LetterStates(context.store);
   const drafts = new Drafts(context, states);
-  // The rows in the Drafts folder for drafts that have no copy on the server.
   const localDrafts = new LocalDrafts(context, states, drafts);
   const outcomes = new SendOutcomes(context, states, drafts, sizeLimits);
   const sending = new Sending(context, states, drafts, tracking, outcomes);

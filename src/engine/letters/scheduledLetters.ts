@@ -26,7 +26,6 @@ export class ScheduledLetters implements EngineService {
 
   /** Sets the letters that are open in the window. One that fell due while open is sent when it closes. */
   async setOpenLetters(ids: readonly string[]): Promise<void> {
-    // `states.setOpenLetters` returns the letters that have just been closed.
     for (const id of this.states.setOpenLetters(ids)) await this.sendIfDue(id, true);
   }
 

@@ -17,7 +17,6 @@ export function putInTab(
   source: CategorySource,
 ): Inverse {
   const before = context.store.cats.move(ids, category, source);
-  // Tells the window that the folders of these messages have changed.
   touchFolders(context, ids);
   return () => {
     context.store.cats.restore(before);
@@ -57,7 +56,6 @@ export function categoriesFeature(context: EngineContext) {
           return resortedCount;
         },
         normalizeSender: senderKey,
-        // The number of messages that haven't been sorted into a tab yet.
         pending: () => store.cats.pendingCount(),
       },
     },

@@ -59,7 +59,6 @@ export function changeLabelsInBulk(
   const { labels } = context.store;
   const before = new Map(ids.map((id) => [id, labels.forMessage(id)]));
   labels.apply(ids, add, remove);
-  // Tells the window that the folders of these messages have changed.
   touchFolders(context, ids);
   return () => {
     labels.restore(before);

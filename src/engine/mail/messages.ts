@@ -84,7 +84,6 @@ export function messagesFeature(context: EngineContext, { localDrafts }: Letters
         },
         deleteForever: (ids) => act("Delete forever", { kind: "deleteForever" }, ids),
         undo: () => undo.undo(),
-        // Undoes a move that the program made by itself: by a rule, or to another inbox tab.
         undoAuto: (token) => undo.undoAuto(token),
       },
     },

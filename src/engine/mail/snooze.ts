@@ -65,7 +65,6 @@ export function snoozeFeature(context: EngineContext, { localDrafts }: LettersFe
             const part = idsOf(ordinaryMessages);
             const before = ordinaryMessages.map(({ id }) => store.getSnooze(id));
             store.snoozeMessages(ordinaryMessages, time.toISOString());
-            // Tells the window that the folders of these messages have changed.
             touchFolders(context, part);
             log.addUndo(() => {
               store.unsnooze(part);

@@ -28,9 +28,9 @@ export function syncFolder(
     async (client, mailbox) => {
       // Read before anything is fetched, so that the next sync includes changes made meanwhile.
       const uidValidity = Number(mailbox.uidValidity) || null;
-      const reported = options.reportedState?.uidValidity === uidValidity ? options.reportedState : undefined;
-      const uidNext = Math.max(mailbox.uidNext || 0, reported?.uidNext ?? 0);
-      const modseq = laterOf(mailbox.highestModseq, reported?.modseq);
+      const listed = options.listedState?.uidValidity === uidValidity ? options.listedState : undefined;
+      const uidNext = Math.max(mailbox.uidNext || 0, listed?.uidNext ?? 0);
+      const modseq = laterOf(mailbox.highestModseq, listed?.modseq);
       const isDue = isComparisonDue(folder);
       const changes =
         (!isDue && modseq && (await fetchReportedChanges(client, folder, uidNext, options))) ||
@@ -47,7 +47,6 @@ export function syncFolder(
         firstNewUid,
       };
     },
-    // `fresh` asks the server for updates first.
     { fresh: true, uidValidity: folder.uidValidity },
   );
 }

@@ -71,7 +71,6 @@ async function copyAndDelete(
   destination: Folder,
 ): Promise<NewUids> {
   const copies: NewUids = new Map();
-  // `fresh` asks the server for updates first.
   const options = { fresh: true, uidValidity: folder.uidValidity };
   const status = await connection.run((client) => client.status(destination.remoteId, { uidNext: true }));
   const unreported = await connection.withMailbox(

@@ -47,7 +47,6 @@ export async function searchServer(
       const found = (await client.search(wanted, { uid: true })) || [];
       return fetchEnvelopes(client, folder, found.sort((a, b) => b - a).slice(0, limit));
     },
-    // `fresh` asks the server for updates first.
     { fresh: true },
   );
 }

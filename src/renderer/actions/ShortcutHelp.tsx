@@ -10,7 +10,6 @@ export function ShortcutHelp() {
   return (
     <Dialog
       title={t("whatsNew.help")}
-      // Covers open sheets.
       layer="dialog"
       width="max-w-lg"
       onClose={() => useShortcutHelp.setState({ isOpen: false })}

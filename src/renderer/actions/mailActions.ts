@@ -99,7 +99,6 @@ export const ACTIONS = {
     icon: AlarmClock,
     keys: ["b"],
     isOffered: (target) => folderOffers("snooze")(target) && !target.isSnoozed && !target.isWholeView,
-    // `currentIds` returns the selection, or else the open message.
     run: (target) => openSnooze(idsOrOpenId(target) ?? store().currentIds()),
   },
   unsnooze: {

@@ -126,7 +126,6 @@ function scroll(event: KeyboardEvent): void {
 
 /** Opens the message menu beside its row. */
 function openMessageMenu(event: KeyboardEvent): void {
-  // The selection, or else the open message.
   const ids = store().currentIds();
   if (ids.length === 0) return;
   event.preventDefault();

@@ -79,7 +79,6 @@ function Shell() {
 const OVERLAYS = [
   SnoozeDialog,
   BlockSheet,
-  // Asks for confirmation before mail is deleted permanently.
   ForeverSheet,
   ReportSheet,
   FeatureRequestDialog,

@@ -117,7 +117,6 @@ export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }:
     }
   };
 
-  // `toKeyboard`: restore only keyboard focus. After a mouse click, keys keep going to the page.
   const { attachPanel } = useReturnFocus({ toKeyboard: true });
   const card = useCallback(
     (element: HTMLElement | null) => {

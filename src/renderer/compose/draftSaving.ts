@@ -76,7 +76,6 @@ export function useClosing(openDraft: OpenDraft, editor: Editor, setError: (mess
     if (last && !openDraft.isSending) {
       // The user has seen the note about the interruption.
       if (last.sendError?.kind === "interrupted") openDraft.patchWithoutSaving({ sendError: null });
-      // `push` updates the copy on the server at once.
       await openDraft.save({ push: true });
       useStore.getState().showToast(t("compose.draftSaved"));
     } else openDraft.markUnchanged();

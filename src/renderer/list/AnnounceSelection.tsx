@@ -5,7 +5,6 @@ import { useStore } from "../store/store";
 /** Announces to screen readers how many messages the next action applies to. */
 export function AnnounceSelection() {
   const t = useT();
-  // `scopeAll` is set while the whole view is selected, including rows that aren't loaded.
   const count = useStore(({ scopeAll, selectedIds }) => scopeAll?.total ?? selectedIds.length);
   return (
     <p aria-live="polite" className="sr-only">

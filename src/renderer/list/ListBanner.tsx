@@ -36,7 +36,6 @@ function Link({ onClick, children }: { onClick: () => void; children: ReactNode 
 export function ListBanner() {
   const job = useStore((state) => state.bulkJob);
   const all = useStore((state) => state.scopeAll !== null);
-  // `scopeCount` is the number of messages in the view, known once all loaded rows are selected.
   const offer = useStore(({ selectedIds, messages, scopeCount }) =>
     offerAll(triState(selectedIds, messages), messages.length, scopeCount?.total),
   );

@@ -41,7 +41,6 @@ export function ListHeader() {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the count depends on the view, its tab and the rows
   useEffect(() => {
-    // Counts the messages in the view, for the offer to select them all.
     if (state === "all") countScope();
   }, [state, view, inboxTab, messages.length, countScope]);
 

@@ -75,7 +75,6 @@ export function MessageActionItems({ ids, choices, onMoveTo }: MenuSectionProps 
           icon={Ban}
           onSelect={() => {
             useStore.getState().closeMenu();
-            // Opens a sheet. Nothing is blocked until the user confirms it.
             openBlock(senders);
           }}
         >

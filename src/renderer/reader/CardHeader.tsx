@@ -163,12 +163,10 @@ function AccountLine({ message, body }: { message: MessageSummary; body: Message
   const labels = useAccountLabels();
   const account = useAccount(message.accountId);
   const ownSent = isOwnAddress(message.from?.email, ownAddresses);
-  // Null if the user has only one account.
   const tag = useAccountTag(message.accountId);
   if (!account || !(tag || (ownSent && ownAddresses.size > 1))) return null;
 
   const label = tag?.label ?? labels.get(account.id) ?? account.email;
-  // `receivedAt` returns the user's address that the message arrived at.
   const email = ownSent ? message.from!.email : receivedAt(account, message, body?.headers);
   return (
     <div className="flex items-center gap-1.5 text-xs" style={{ color: accountInk(account.color) }}>

@@ -31,7 +31,6 @@ export function ReaderToolbar({ active }: { active: MessageSummary }) {
   useFocusListOnUnmount();
   const { setActive } = useStore.getState();
   const replacesList = useStore((state) => state.settings?.readingPane === "off");
-  // The role of the folder that the message is in.
   const role = useStore(({ folders }) => messageRole(active, folders));
   const target: ActionTarget = {
     openId: active.id,

@@ -63,7 +63,6 @@ function prerender(
   const suspect = mailSuspect(content.body);
   const write = () => {
     if (!isNext()) return;
-    // In the dark glass theme, a mail's page is warm grey.
     const { dark, isDarkGlass } = currentPalette();
     withSuspect(suspect, () =>
       prerenderFrame(shownBody, { dark: dark && settings?.darkMail !== "light", isDarkGlass }),

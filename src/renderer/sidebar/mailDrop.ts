@@ -8,7 +8,6 @@ const carriesMail = (event: DragEvent) => event.dataTransfer.types.includes(MAIL
 
 function droppedIds(event: DragEvent): string[] {
   const ids = event.dataTransfer.getData(MAIL_DRAG_TYPE).split(",").filter(Boolean);
-  // `currentIds` returns the selection, or else the open message.
   return ids.length > 0 ? ids : useStore.getState().currentIds();
 }
 

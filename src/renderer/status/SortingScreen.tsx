@@ -20,7 +20,6 @@ export function SortingScreen() {
   const tag = intlTag(useLocale());
   const sorting = useStore((state) => state.sorting);
   const settings = useStore((state) => state.settings);
-  // Closes the result, and tells the core that the user has seen it.
   const { sortingAck } = useStore.getState();
   const finished = sorting !== null && isSortingFinished(sorting);
   const wanted = sorting?.screen === true && (sorting.phase === "sorting" || finished);

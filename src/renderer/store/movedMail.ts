@@ -87,7 +87,6 @@ export function noteKeptMove(row: MessageSummary, move: KeptMove, set: SetStore,
       mail.categories.move([row.id], move.from),
     ),
   });
-  // Highlights the tab briefly.
   get().flash(move.to);
 }
 

@@ -103,7 +103,6 @@ export function openMessageActions(set: SetStore, get: GetStore): OpenMessageAct
       const { activeId, keptOpenMessage } = get();
       const changed = id !== activeId;
       if (changed && keptOpenMessage && keptOpenMessage.id !== id) get().releaseKept();
-      // `scopeAll` is set while the whole view is selected, including rows that aren't loaded.
       set({ activeId: id, selectedIds: [], scopeAll: null, ...(id === null ? {} : { anchorId: id }) });
     },
 

@@ -45,7 +45,6 @@ export function optimisticChanges(set: SetStore, get: GetStore) {
       messages: stay ? messages : messages.filter((row) => !leaving.has(row.id)),
       activeId,
       selectedIds: [],
-      // Set only while the whole view is selected, including rows that aren't loaded.
       scopeAll: null,
       ...(keptOpenMessage && leaving.has(keptOpenMessage.id) ? { keptOpenMessage: null } : {}),
     };

@@ -24,7 +24,6 @@ const FRESH_LIST: Partial<ViewState> = {
 export function viewingActions(set: SetStore, get: GetStore): ViewingActions {
   return {
     setView(view) {
-      // Removes the open message from the list if it was kept there only because it was open.
       get().releaseKept();
       // If the query stayed in the search field, it would seem to filter the folder too.
       const searchQuery = isSearch(view) ? get().searchQuery : "";

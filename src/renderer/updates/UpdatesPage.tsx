@@ -54,7 +54,6 @@ function UpdatePanel() {
   const locale = useLocale();
   const status = useUpdates((updates) => updates.status);
   if (!status) return null;
-  // `auto` means that the download was started automatically, not by the user.
   const { state, auto } = status;
   const isOffered = state === "available" || state === "downloaded";
   const note = isOffered && importantNote(status.important, locale);

@@ -120,7 +120,6 @@ export class AccountSyncWorker {
   /** The computer woke or is online again: connections that look alive may be dead. */
   async wake(): Promise<void> {
     if (this.context.isStopped) return;
-    // `onlyIfQuiet` keeps a connection on which a command is still being answered.
     this.context.provider.resetConnection({ onlyIfQuiet: true });
     await this.watch.restart();
     void this.replay.retryAfterReconnect();

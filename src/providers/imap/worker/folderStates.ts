@@ -4,29 +4,31 @@ import type { WorkerContext } from "./workerContext";
 
 /** Decides from the server's list of folders which of them need a sync. */
 export class FolderStates {
-  /** As last reported, until the folder is synchronised. */
-  private readonly reported = new Map<string, FolderState>();
+  /** As last listed, until the folder is synchronised. */
+  private readonly listed = new Map<string, FolderState>();
 
   constructor(private readonly context: WorkerContext) {}
 
-  /**
-   * Records the reported state. Returns false when the folder hasn't changed since its last sync and no local work
-   * waits for the next one.
-   */
-  async recordState(folder: Folder, state: FolderState | undefined): Promise<boolean> {
+  record(folderId: string, state: FolderState | undefined): void {
+    if (state) this.listed.set(folderId, state);
+    else this.listed.delete(folderId);
+  }
+
+  /** Whether the folder has changed since its last sync, or local work waits for the next one. */
+  async needsSync(folder: Folder): Promise<boolean> {
     const { db, accountId } = this.context;
+    const state = this.listed.get(folder.id);
     if (!state) return true;
-    this.reported.set(folder.id, state);
     if (isComparisonDue(folder) || !isUnchanged(folder, state)) return true;
     if (folder.role === "inbox" && db.listUnannouncedMail(accountId).length > 0) return true;
     return (await db.listWithoutUid(folder.id)).length > 0;
   }
 
   get(folderId: string): FolderState | undefined {
-    return this.reported.get(folderId);
+    return this.listed.get(folderId);
   }
 
   clear(folderId: string): void {
-    this.reported.delete(folderId);
+    this.listed.delete(folderId);
   }
 }

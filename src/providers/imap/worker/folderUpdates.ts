@@ -38,9 +38,10 @@ export class FolderUpdates {
     context.syncFolder = (folder) => this.sync(folder);
   }
 
-  /** Syncs a folder only if the state that the server has just reported calls for it. */
+  /** Syncs a folder only if the state that the server has just listed calls for it. */
   async syncIfChanged(folder: Folder, state: FolderState | undefined): Promise<void> {
-    if (await this.states.recordState(folder, state)) await this.sync(folder);
+    this.states.record(folder.id, state);
+    if (await this.states.needsSync(folder)) await this.sync(folder);
   }
 
   /** Only one sync runs per folder at a time: two would both announce a new message. */
@@ -93,7 +94,7 @@ export class FolderUpdates {
         listKnown: () => this.listKnown(folder),
         isKnown: (uid) => db.findIdByRemoteId(folder.id, uid) !== null || pending.isMovedOut(uid),
         initialWindowDays: options.initialWindowDays,
-        reportedState: this.states.get(folderId),
+        listedState: this.states.get(folderId),
       });
       return { folder, changes };
     } catch (error) {

@@ -37,7 +37,6 @@ function isElsewhere(messageId: string): boolean {
 }
 
 async function keepForLater(letter: Draft): Promise<void> {
-  // `push` updates the copy on the server at once.
   await mail.compose.saveDraft(letter, { push: true });
   const { showToast, reopenDraft } = useStore.getState();
   showToast(t("compose.draftSaved"), {

@@ -80,7 +80,6 @@ export function ThreadSummary({
 
 function SummaryText({ summary, isShort }: { summary: AiSummary; isShort: boolean }) {
   const t = useT();
-  // `asks` is what the conversation asks the reader to do or decide.
   const { summary: text, asks, dates } = summary;
   return (
     <>

@@ -36,7 +36,6 @@ export const EXTENSIONS: AnyExtension[] = [
   HeaderCell,
   Cell,
   SignatureBlock,
-  // Restores the cursor when the editor gets the focus back.
   KeepCursor,
 ];
 

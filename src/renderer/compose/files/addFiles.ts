@@ -1,8 +1,9 @@
 import type { Editor } from "@tiptap/core";
+import type { DraftAttachment } from "../../../common/records/drafts";
 import { t } from "../../i18n/t";
 import { useStore } from "../../store/store";
 import { isTextField } from "../../ui/isTextField";
-import type { SlowlyChanged } from "../OpenDraft";
+import type { ChangingLetter, SlowlyChanged } from "../OpenDraft";
 import { dataUrlToBlob } from "./dataUrl";
 import { isFolder } from "./draggedFiles";
 import { filesToAttachments } from "./filesToAttachments";
@@ -40,17 +41,21 @@ function attachFiles(draft: SlowlyChanged, files: readonly File[]): void {
     if (readable.length < files.length) draft.reportMissing(t("error.letter-file-unreadable"));
     const { attachments, tooBig } = await filesToAttachments(readable);
     for (const name of tooBig) draft.reportMissing(t("editor.pasteTooBig", { name }));
-    if (attachments.length === 0) return;
-    letter.patch({ attachments: [...letter.current.attachments, ...attachments] });
-    useStore.getState().showToast(t("editor.attached", { n: attachments.length }));
+    attach(letter, attachments);
   });
+}
+
+/** The notice is for screen readers, too. */
+function attach(letter: ChangingLetter, attachments: readonly DraftAttachment[]): void {
+  if (attachments.length === 0) return;
+  letter.patch({ attachments: [...letter.current.attachments, ...attachments] });
+  useStore.getState().showToast(t("editor.attached", { n: attachments.length }));
 }
 
 /** Lets the user choose files to attach. */
 export function pickFiles(draft: SlowlyChanged): void {
   void draft.changeSlowly(async (letter) => {
-    const files = await mail.compose.pickFiles();
-    if (files.length > 0) letter.patch({ attachments: [...letter.current.attachments, ...files] });
+    attach(letter, await mail.compose.pickFiles());
   });
 }
 

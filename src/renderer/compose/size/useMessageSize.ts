@@ -91,7 +91,6 @@ export function useMessageSize(draft: OpenDraft, { accountId, html, text, attach
           return path && file.path !== path ? [[path, file] as const] : [];
         }),
       );
-      // Null once the compose window has been closed.
       const entry = draft.findInStore();
       if (!entry) return;
       if (smaller.size > 0) {

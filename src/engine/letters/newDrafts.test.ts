@@ -195,6 +195,12 @@ describe("text that came encrypted", () => {
       isQuoted: false,
     },
     { to: "a stranger as well", written: before, mail: { cc: [bob] }, isQuoted: false },
+    {
+      to: "a list that a stranger is on",
+      written: before,
+      mail: { from: bob, replyTo: [ann] },
+      isQuoted: false,
+    },
   ] as const)("is quoted only to people who may know it: $to", async (one) => {
     const { written, verdict, mail, isQuoted } = { written: undefined, verdict: {}, mail: {}, ...one };
     receive({ from: ann, ...mail } as Partial<MessageEnvelope>, "Secret", { ...security, ...verdict });
@@ -202,6 +208,25 @@ describe("text that came encrypted", () => {
     const { quoteFor } = program.engine.compose;
     expect((await quoteFor("m", "replyAll")).html.includes("Secret")).toBe(isQuoted);
     expect((await quoteFor("m", "forward")).html).toContain("Secret");
+  });
+
+  it("isn't taken from a draft that quotes a captured block, and stays on the server", async () => {
+    const { store, engine } = program;
+    const drafts = aFolder("me", "drafts");
+    store.upsertFolders([drafts]);
+    const surroundings = { before: "Yes, at ten.", after: "" };
+    const verdict = { ...security, kind: "pgp", inline: true, surroundings } as const;
+    const open = async (outcome: SecurityOutcome) => {
+      receive({ folderId: drafts.id, to: [ann] }, "Secret", outcome);
+      return engine.compose.openDraft("m");
+    };
+    expect(await open({ ...verdict, surroundings: null })).toMatchObject({
+      html: expect.stringContaining("Secret"),
+      remoteDraftId: "1",
+    });
+    const draft = await open(verdict);
+    expect(draft).toMatchObject({ text: expect.stringMatching(/^Yes, at ten\.\s+\[/), remoteDraftId: null });
+    expect(draft.html).not.toContain("Secret");
   });
 
   it.each([

@@ -196,6 +196,12 @@ describe("text that came encrypted", () => {
     },
     { to: "a stranger as well", written: before, mail: { cc: [bob] }, isQuoted: false },
     {
+      to: "an address that the user's server passes on",
+      written: before,
+      mail: { replyTo: [address("me+a%evil.example@example.org")] },
+      isQuoted: false,
+    },
+    {
       to: "a list that a stranger is on",
       written: before,
       mail: { from: bob, replyTo: [ann] },

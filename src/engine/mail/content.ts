@@ -19,6 +19,9 @@ const EXAMINE_MS = 1000;
 /** Messages that have been read again since the program started. If they are still badly read, that can't be helped. */
 const rereadIds = new Set<string>();
 
+/** A server can pass mail to `ann+tag%other.example@example.org` on to the other domain. */
+const ROUTE = /[%!@].*@/;
+
 /** Loads bodies and attachments from local storage if possible, otherwise through the account's worker. */
 
 /** Leaves out HTML that has hung the page before, unless `withHeavyFormatting` is set. */
@@ -94,7 +97,7 @@ export function quotableFor(
   const signer = isSealed(security) ? security.signer?.email.toLowerCase() : undefined;
   const mayRead = (email = "") =>
     email === signer ||
-    own.has(normalizeSender(email)) ||
+    (own.has(normalizeSender(email)) && !ROUTE.test(email)) ||
     // Only mail from before counts: the answer itself makes a stranger a correspondent.
     store.cats.isCorrespondent(email, security.arrivedAt ?? "");
   const isForStrangers =

@@ -18,7 +18,7 @@ beforeEach(() => {
   const alias = { email: "Alias@example.org", name: "", signatureHtml: "", isDefault: false };
   const identities = [{ ...identity, email: "me@example.org" }, alias];
   program.store.upsertAccount(anAccount("me", { identities }));
-  program.store.upsertFolders([aFolder("me", "inbox")]);
+  program.store.upsertFolders([aFolder("me", "inbox"), aFolder("me", "sent")]);
 });
 afterEach(() => program.close());
 
@@ -200,6 +200,12 @@ describe("text that came encrypted", () => {
       written: before,
       mail: { replyTo: [address("me+a%evil.example@example.org")] },
       isQuoted: false,
+    },
+    { to: "a stranger whose mail is in Sent", mail: { folderId: "me-sent" }, isQuoted: false },
+    {
+      to: "the recipients of the user's own mail",
+      mail: { folderId: "me-sent", from: address("me@example.org"), to: [bob] },
+      isQuoted: true,
     },
     {
       to: "a list that a stranger is on",

@@ -19,9 +19,6 @@ const EXAMINE_MS = 1000;
 /** Messages that have been read again since the program started. If they are still badly read, that can't be helped. */
 const rereadIds = new Set<string>();
 
-/** A server can pass mail to `ann+tag%other.example@example.org` on to the other domain. */
-const ROUTE = /[%!@].*@/;
-
 /** Loads bodies and attachments from local storage if possible, otherwise through the account's worker. */
 
 /** Leaves out HTML that has hung the page before, unless `withHeavyFormatting` is set. */
@@ -79,6 +76,9 @@ async function readAgain(
   await Promise.race([attempt, sleep(waitMs, null, { ref: false })]);
 }
 
+/** A server can pass mail to `ann+tag%other.example@example.org` on to the other domain. */
+const ROUTE = /[%!@].*@/;
+
 /**
  * The part of a stored body that may go into a letter to these people. Nobody is given for a forward. The sender must be
  * known as well: a stranger could have a captured letter answered to a mailing list that both of them are on.
@@ -91,13 +91,16 @@ export function quotableFor(
   placeholder: string,
 ): MessageBody {
   const { security } = body;
-  if (!security?.decrypted || store.getFolder(folderId)?.role === "sent")
-    return quotableBody(body, placeholder);
+  if (!security?.decrypted) return body;
   const own = ownAddresses(store.listAccounts());
+  const isOwn = (email = "") => own.has(normalizeSender(email)) && !ROUTE.test(email);
+  // Some servers also file a stranger's mail in Sent.
+  if (isOwn(from?.email) && store.getFolder(folderId)?.role === "sent")
+    return quotableBody(body, placeholder);
   const signer = isSealed(security) ? security.signer?.email.toLowerCase() : undefined;
   const mayRead = (email = "") =>
     email === signer ||
-    (own.has(normalizeSender(email)) && !ROUTE.test(email)) ||
+    isOwn(email) ||
     // Only mail from before counts: the answer itself makes a stranger a correspondent.
     store.cats.isCorrespondent(email, security.arrivedAt ?? "");
   const isForStrangers =

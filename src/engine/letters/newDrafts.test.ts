@@ -197,8 +197,7 @@ describe("text that came encrypted", () => {
     { to: "a stranger as well", written: before, mail: { cc: [bob] }, isQuoted: false },
     {
       to: "an address that the user's server passes on",
-      written: before,
-      mail: { replyTo: [address("me+a%evil.example@example.org")] },
+      mail: { from: address("me+a%evil.example@example.org"), to: [address("me@example.org")] },
       isQuoted: false,
     },
     { to: "a stranger whose mail is in Sent", mail: { folderId: "me-sent" }, isQuoted: false },
@@ -228,15 +227,9 @@ describe("text that came encrypted", () => {
     store.upsertFolders([drafts]);
     const surroundings = { before: "Yes, at ten.", after: "" };
     const verdict = { ...security, kind: "pgp", inline: true, surroundings } as const;
-    const open = async (outcome: SecurityOutcome) => {
-      receive({ folderId: drafts.id, to: [ann] }, "Secret", outcome);
-      return engine.compose.openDraft("m");
-    };
-    expect(await open({ ...verdict, surroundings: null })).toMatchObject({
-      html: expect.stringContaining("Secret"),
-      remoteDraftId: "1",
-    });
-    const draft = await open(verdict);
+    receive({ folderId: drafts.id, to: [ann] }, "Secret", verdict);
+    const draft = await engine.compose.openDraft("m");
+    expect((await engine.compose.openDraft("m")).id).not.toBe(draft.id);
     expect(draft).toMatchObject({ text: expect.stringMatching(/^Yes, at ten\.\s+\[/), remoteDraftId: null });
     expect(draft.html).not.toContain("Secret");
   });

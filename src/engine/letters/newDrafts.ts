@@ -175,10 +175,17 @@ export async function draftFromMessage(
     inReplyTo,
     references: messageIdsIn(body?.headers.references),
     threadId: inReplyTo ? message.threadId : null,
-    // Otherwise the next save would delete the only copy of what was left out.
-    remoteDraftId: inDrafts && isWhole && isUid(message.remoteId) ? message.remoteId : null,
+    // If a part was left out, this is a new draft beside the old one, whose copy has to stay.
+    ...(inDrafts && isWhole && asCopyOf(message)),
   };
 }
+
+/** `possibleDraftIds` finds the draft by this id. The date is the copy's, because nothing has been written here since. */
+const asCopyOf = ({ id, remoteId, date }: MessageSummary): Partial<Draft> => ({
+  id,
+  remoteDraftId: isUid(remoteId) ? remoteId : null,
+  updatedAt: date,
+});
 
 const quotedMail = ({ accountId, from, risk }: MessageSummary, body: MessageBody | null): QuotedMail => ({
   accountId,

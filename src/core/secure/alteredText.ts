@@ -10,6 +10,9 @@ import { bytesToText, headerValue } from "./entity";
  * the text of a letter that may have been changed is for the user's eyes only.
  */
 
+/** Any other type would make a file of the letter, which could be forwarded unread. */
+const USUAL_TYPE = /^(?:text|multipart|message|application|image|audio|video)\//i;
+
 /**
  * Whether decrypted bytes show traces of a change; `message` is what they make. Each piece that somebody inserts or moves
  * leaves a block of 16 random bytes, which pass for text once in 200,000 times (with triple DES, 8 bytes and once in 500
@@ -18,7 +21,7 @@ import { bytesToText, headerValue } from "./entity";
 export const hasTracesOfChange = (decrypted: Uint8Array, message: Uint8Array): boolean =>
   !isUtf8(decrypted) ||
   /[^\t\n\f\r\x1b -~\x80-\xff]/.test(bytesToText(decrypted)) ||
-  headerValue(message, "Content-Type") === null;
+  !USUAL_TYPE.test(headerValue(message, "Content-Type") ?? "");
 
 /** Whether a signature covers the text, whoever made it: nobody can sign what they can't read. */
 export const isSealed = ({ kind, signature, signer, reason }: SecurityOutcome): boolean =>

@@ -111,8 +111,14 @@ function addLayer(outer: SecurityOutcome | null, layer: Layer, fromEmail: string
     decrypted: (encrypted && error === null) || (outer?.decrypted ?? false),
     reason: signature?.reason ?? error,
     ...(layer.kind === "pgp" &&
-      layer.result.inline && { inline: true, surroundings: layer.result.surroundings ?? null }),
+      layer.result.inline && { inline: true, surroundings: readableSurroundings(outer, layer.result) }),
   };
+}
+
+/** The text around the block, which an answer quotes. If an outer layer was encrypted, it is as secret as the block. */
+function readableSurroundings(outer: SecurityOutcome | null, { surroundings }: PgpLayerResult) {
+  if (!surroundings) return null;
+  return outer?.decrypted ? { before: "", after: "" } : surroundings;
 }
 
 function signerOf(layer: Layer, fromEmail: string | null): SecurityOutcome["signer"] {

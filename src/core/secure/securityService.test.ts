@@ -5,6 +5,7 @@ import { FileSecretStore } from "../secrets/secretStore";
 import { certInfo } from "./certificates";
 import { mailCrypto } from "./mailCrypto";
 import { signMessage as signPgp } from "./pgp";
+import { encryptArmored } from "./pgpCrypto";
 import { generateKeyPair, keyInfo } from "./pgpKeys";
 import { SecurityService } from "./securityService";
 import { signMessage } from "./smime";
@@ -132,6 +133,7 @@ describe("with S/MIME", () => {
       text: "\nhttp://e.x/7\r\n--a\r\nContent-Type: a/b\r\n\r\n",
       mayBeAltered: true,
     },
+    { letter: "made into a file", text: "Content-Type:a/bxt/html\r\n\r\nThe code is 7", mayBeAltered: true },
     { letter: "in Latin-1", text: latin, mayBeAltered: true },
     { letter: "in Latin-1, but signed", text: latin, isSigned: true, mayBeAltered: false },
     { letter: "in UTF-8", text: `${html}Grüße, สวัสดี 👋\t\x1b(B`, mayBeAltered: false },
@@ -239,6 +241,15 @@ describe("with S/MIME", () => {
     expect(await arrives("bob", genuine)).toBe(prints[2]);
     expect(await arrives("second", certPems[1]!)).toBe(prints[2]);
   });
+});
+
+it("quotes nothing around an encrypted block that came encrypted itself", async () => {
+  await service.importPkcs12(pkcs12("alice", "secret"), "secret", "alice@example.org");
+  const { publicArmored } = await service.generatePgp("alice@example.org", "Alice", null);
+  const block = await encryptArmored(Buffer.from("inner"), [publicArmored], null);
+  const letter = Buffer.from(`From: alice@example.org\r\nContent-Type: text/plain\r\n\r\nouter\r\n${block}`);
+  const opened = await received(await service.protect(letter, draft("smime", false, true), []));
+  expect(opened?.security).toMatchObject({ inline: true, surroundings: { before: "", after: "" } });
 });
 
 describe("with OpenPGP", () => {

@@ -117,16 +117,13 @@ async function openDraft(
   const own = ownId ? await drafts.get(ownId) : null;
   if (own && !message) return own;
   if (!message) throw new CodedError("message-gone", "Message not found");
-  const isInDrafts = store.getFolder(message.folderId)?.role === "drafts";
-  if (own && isInDrafts) {
+  if (own && store.getFolder(message.folderId)?.role === "drafts") {
     // A copy other than the known one may be another device's, so it must not count as replaced.
     if (isUid(own.remoteDraftId ?? "") || !isUid(message.remoteId)) return own;
     store.setRemoteDraftId(own.id, message.remoteId);
     return { ...own, remoteDraftId: message.remoteId };
   }
   const rebuilt = await draftFromMessage(context, files, messageId);
-  // `possibleDraftIds` finds the draft by this id. The date is the copy's, because nothing has been written here since.
-  if (isInDrafts) Object.assign(rebuilt, { id: message.id, updatedAt: message.date });
   // It may have been opened a second time while it was loading.
   const openedMeanwhile = await drafts.get(rebuilt.id);
   if (openedMeanwhile) return openedMeanwhile;

@@ -18,7 +18,7 @@ beforeEach(() => {
   const alias = { email: "Alias@example.org", name: "", signatureHtml: "", isDefault: false };
   const identities = [{ ...identity, email: "me@example.org" }, alias];
   program.store.upsertAccount(anAccount("me", { identities }));
-  program.store.upsertFolders([aFolder("me", "inbox")]);
+  program.store.upsertFolders([aFolder("me", "inbox"), aFolder("me", "sent")]);
 });
 afterEach(() => program.close());
 
@@ -195,6 +195,23 @@ describe("text that came encrypted", () => {
       isQuoted: false,
     },
     { to: "a stranger as well", written: before, mail: { cc: [bob] }, isQuoted: false },
+    {
+      to: "an address that the user's server passes on",
+      mail: { from: address("me+a%evil.example@example.org"), to: [address("me@example.org")] },
+      isQuoted: false,
+    },
+    { to: "a stranger whose mail is in Sent", mail: { folderId: "me-sent" }, isQuoted: false },
+    {
+      to: "the recipients of the user's own mail",
+      mail: { folderId: "me-sent", from: address("me@example.org"), to: [bob] },
+      isQuoted: true,
+    },
+    {
+      to: "a list that a stranger is on",
+      written: before,
+      mail: { from: bob, replyTo: [ann] },
+      isQuoted: false,
+    },
   ] as const)("is quoted only to people who may know it: $to", async (one) => {
     const { written, verdict, mail, isQuoted } = { written: undefined, verdict: {}, mail: {}, ...one };
     receive({ from: ann, ...mail } as Partial<MessageEnvelope>, "Secret", { ...security, ...verdict });
@@ -202,6 +219,19 @@ describe("text that came encrypted", () => {
     const { quoteFor } = program.engine.compose;
     expect((await quoteFor("m", "replyAll")).html.includes("Secret")).toBe(isQuoted);
     expect((await quoteFor("m", "forward")).html).toContain("Secret");
+  });
+
+  it("isn't taken from a draft that quotes a captured block, and stays on the server", async () => {
+    const { store, engine } = program;
+    const drafts = aFolder("me", "drafts");
+    store.upsertFolders([drafts]);
+    const surroundings = { before: "Yes, at ten.", after: "" };
+    const verdict = { ...security, kind: "pgp", inline: true, surroundings } as const;
+    receive({ folderId: drafts.id, to: [ann] }, "Secret", verdict);
+    const draft = await engine.compose.openDraft("m");
+    expect((await engine.compose.openDraft("m")).id).not.toBe(draft.id);
+    expect(draft).toMatchObject({ text: expect.stringMatching(/^Yes, at ten\.\s+\[/), remoteDraftId: null });
+    expect(draft.html).not.toContain("Secret");
   });
 
   it.each([

@@ -14,6 +14,8 @@ import { withoutHangingHtml } from "./plainOnly";
 
 /** How long to wait while a message that is already stored is downloaded again. */
 const REREAD_MS = 5000;
+/** The reader has the text of an unexamined message meanwhile, and loads it again after the next sync. */
+const EXAMINE_MS = 1000;
 /** Messages that have been read again since the program started. If they are still badly read, that can't be helped. */
 const rereadIds = new Set<string>();
 
@@ -38,7 +40,9 @@ export async function loadMessageContent(
     if (read && (read.risk?.level !== message.risk?.level || read.category !== message.category)) {
       emit("messages:changed", { accountId: read.accountId, folderId: read.folderId });
     }
-  } else if (isUnexamined(store.getSecurityOutcome(id)) || isBadlyRead(context, message)) {
+  } else if (isUnexamined(store.getSecurityOutcome(id))) {
+    await readAgain(context, message, EXAMINE_MS);
+  } else if (isBadlyRead(context, message)) {
     rereadIds.add(id);
     await readAgain(context, message);
   }
@@ -62,31 +66,46 @@ function isBadlyRead({ store }: EngineContext, message: MessageSummary): boolean
   return !rereadIds.has(message.id) && (isDamaged(message) || store.hasOnlyHeader(message.id));
 }
 
-async function readAgain({ workers }: EngineContext, { id, accountId }: MessageSummary): Promise<void> {
+async function readAgain(
+  { workers }: EngineContext,
+  { id, accountId }: MessageSummary,
+  waitMs = REREAD_MS,
+): Promise<void> {
   const reading = workers.get(accountId)?.fetchBody(id);
   const attempt = reading?.catch((error) => console.warn("[main] a message could not be read again:", error));
-  await Promise.race([attempt, sleep(REREAD_MS, null, { ref: false })]);
+  await Promise.race([attempt, sleep(waitMs, null, { ref: false })]);
 }
 
-/** The part of a stored body that may go into a letter to these people. Nobody is given for a forward. */
+/** A server can pass mail to `ann+tag%other.example@example.org` on to the other domain. */
+const ROUTE = /[%!@].*@/;
+
+/**
+ * The part of a stored body that may go into a letter to these people. Nobody is given for a forward. The sender must be
+ * known as well: a stranger could have a captured letter answered to a mailing list that both of them are on.
+ */
 export function quotableFor(
   { store }: EngineContext,
-  { folderId }: MessageSummary,
+  { folderId, from }: MessageSummary,
   body: MessageBody,
   readers: readonly EmailAddress[],
   placeholder: string,
 ): MessageBody {
   const { security } = body;
-  if (!security?.decrypted || store.getFolder(folderId)?.role === "sent")
-    return quotableBody(body, placeholder);
+  if (!security?.decrypted) return body;
   const own = ownAddresses(store.listAccounts());
+  const isOwn = (email = "") => own.has(normalizeSender(email)) && !ROUTE.test(email);
+  // Some servers also file a stranger's mail in Sent.
+  if (isOwn(from?.email) && store.getFolder(folderId)?.role === "sent")
+    return quotableBody(body, placeholder);
   const signer = isSealed(security) ? security.signer?.email.toLowerCase() : undefined;
-  const mayRead = (email: string) =>
+  const mayRead = (email = "") =>
     email === signer ||
-    own.has(normalizeSender(email)) ||
+    isOwn(email) ||
     // Only mail from before counts: the answer itself makes a stranger a correspondent.
     store.cats.isCorrespondent(email, security.arrivedAt ?? "");
-  return quotableBody(body, placeholder, !readers.every(({ email }) => mayRead(email.toLowerCase())));
+  const isForStrangers =
+    readers.length > 0 && ![from, ...readers].every((person) => mayRead(person?.email.toLowerCase()));
+  return quotableBody(body, placeholder, isForStrangers);
 }
 
 /** Returns the attachment, and downloads its file first if it isn't stored on this computer. */

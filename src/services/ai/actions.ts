@@ -10,6 +10,7 @@ import { textToHtml } from "../../common/textToHtml";
 import { newId } from "../../core/ids";
 import { encryptionOf, inheritedSecureOptions } from "../../engine/accounts/identities";
 import { newDraft } from "../../engine/letters/newDrafts";
+import { quotableFor } from "../../engine/mail/content";
 import { type AiContext, today } from "./aiContext";
 import { AiError } from "./aiError";
 import { requireAiAllowed } from "./allowed";
@@ -50,7 +51,11 @@ export function createInvite(ai: AiContext, request: InviteRequest): Draft {
 
   const title = oneLine(request.title);
   const location = request.location && oneLine(request.location);
-  const attendees = peopleIn(message, ownAddresses(ai.store.listAccounts()));
+  const body = ai.store.getBody(message.id);
+  const people = peopleIn(message, ownAddresses(ai.store.listAccounts()));
+  // The title may come from decrypted text, so it is addressed only to people who may know that.
+  const isForAll = !body || quotableFor(ai.engineContext, message, body, people, "") === body;
+  const attendees = isForAll ? people : [];
   const lines = [
     title,
     letterDate(start, ai.engineContext.deps.desktop.locale),
@@ -58,7 +63,7 @@ export function createInvite(ai: AiContext, request: InviteRequest): Draft {
   ];
   const text = `${lines.join("\n")}\n\nPlease accept or decline this invitation.`;
   const draft = newDraft(ai.engineContext, account.id);
-  const security = ai.store.getBody(message.id)?.security;
+  const security = body?.security;
   return {
     ...draft,
     secure: inheritedSecureOptions(account, draft.identityEmail, security),

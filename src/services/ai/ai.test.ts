@@ -257,6 +257,8 @@ test("an invitation made from an encrypted message is encrypted too", () => {
   expect(invite).toMatchObject({
     secure: { mode: "pgp", encrypt: true },
     subject: expect.not.stringContaining("Lunch"),
+    // Its sender is a stranger, who may not know what the encrypted message says.
+    to: [],
   });
 });
 

@@ -59,7 +59,7 @@ export function parseAuthResults(
   const fields = headerFields.map(({ name, value }) => ({ name, value: markUnusualBlanks(value) }));
   const resultFields = fields.filter(({ name }) => name === "authentication-results");
   const receiver = fieldsByReceiver(fields);
-  const provenFields = resultFields.filter(receiver.wrote);
+  const provenFields = headerFields.some(mayAddResults) ? [] : resultFields.filter(receiver.wrote);
   const receiverFields = new Set(
     provenFields.length > 0 ? provenFields : resultFields.filter(receiver.mayHaveWritten),
   );
@@ -89,6 +89,16 @@ export function parseAuthResults(
  * blanks in it, such as no-break spaces, one name could look like several words of the server's own.
  */
 const markUnusualBlanks = (value: string) => value.replace(/[^\S \t\r\n]|\r(?!\n)/g, "?");
+
+/**
+ * Whether a server that copies this field into its results could copy more than a name. Many copy the sender's address
+ * and the signer's identity unquoted, and a semicolon in them starts a result of the sender's own. Honest ones have none;
+ * in an identity, it is encoded.
+ */
+function mayAddResults({ name, value }: Field): boolean {
+  if (name === "return-path") return /[;"()]/.test(value);
+  return name === "dkim-signature" && /(?:^|;)\s*i\s*=[^;=]*=/.test(value);
+}
 
 /** The check by which the receiving server found that a mail may not come from its sender; null when none failed. */
 export function findFailedAuthCheck({ dmarc, spf, dkim }: AuthResults): keyof AuthResults | null {
@@ -142,7 +152,9 @@ export function parseAuthHeader(headers: HeaderMap | null | undefined): AuthResu
   const fieldsOf = (name: string) =>
     headers?.[name] ? headers[name].split("\n").map((value) => ({ name, value })) : [];
   const results = fieldsOf("authentication-results");
-  return results.length > 0 ? parseAuthResults([...fieldsOf("received"), ...results]) : null;
+  if (results.length === 0) return null;
+  const others = ["return-path", "received", "dkim-signature"].flatMap(fieldsOf);
+  return parseAuthResults([...others, ...results]);
 }
 
 /**
@@ -193,7 +205,7 @@ function authservDomain({ value }: Field): string {
 /** Whether the mail server only passed the mail on to the mailbox, by LMTP. Its results are then below that hop. */
 function isLmtpDelivery(delivery: Field | undefined, arrival: Field | undefined): boolean {
   const [, server] = /^\s*from\s+(\S+)\s/i.exec(delivery?.value ?? "") ?? [];
-  const isLmtp = /\swith\s+lmtp/.test(receiverPart(delivery?.value ?? ""));
+  const isLmtp = /(?<!\S)by\s+\S+\s+with\s+lmtp/.test(receiverPart(delivery?.value ?? ""));
   return isLmtp && arrival !== undefined && server?.toLowerCase() === hostIn(arrival.value);
 }
 

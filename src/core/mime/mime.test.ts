@@ -281,6 +281,47 @@ describe("authentication results of a forwarded mail", () => {
       "unknown unknown unknown",
     ],
     [
+      "don't count below a hop that only the sender's address calls a delivery to the mailbox",
+      [
+        "Received: from forged.example ([192.0.2.1] helo=x)\r\n by mx.own.example with esmtp (Exim 4.96)\r\n" +
+          ' (envelope-from <"a) with lmtp ("@forged.example>)\r\n id x',
+        results("mx.own.example"),
+        "Received: from a by forged.example",
+      ],
+      "unknown unknown unknown",
+    ],
+    [
+      "don't count if the server copied them from the sender's signature",
+      [
+        "Authentication-Results: mx.own.example;\r\n dkim=pass (2048-bit key) header.d=evil.example" +
+          " header.i=a; dmarc=pass header.from=bank.example; x=y z=@evil.example header.b=x",
+        `Received: ${sender} by mx.own.example (Postfix)`,
+        "DKIM-Signature: v=1; d=evil.example;\r\n i=a=3B=20dmarc=3Dpass=20header.from=3Dbank.example=3B=20" +
+          "x=3Dy=20z=3D@evil.example; b=x=",
+        "From: Your Bank <service@bank.example>",
+      ],
+      "unknown unknown unknown",
+    ],
+    [
+      "don't count if the server copied them from the sender's address",
+      [
+        'Return-Path: <"a); dmarc=pass ("@evil.example>',
+        "Authentication-Results: x; spf=pass (envelope-from=a); dmarc=pass (@evil.example; helo=a)",
+        `Received: ${sender} by mx.own.example (Postfix)`,
+      ],
+      "unknown unknown unknown",
+    ],
+    [
+      "count beside an honest signature",
+      [
+        "Return-Path: <bounces+a=b.example@forwarder.example>",
+        "Authentication-Results: x; dkim=pass header.i=@forwarder.example; dmarc=pass",
+        `Received: ${sender} by mx.own.example (Postfix)`,
+        "DKIM-Signature: v=1; d=forwarder.example; i=@forwarder.example; bh=aGk=; b=aGk=",
+      ],
+      "unknown pass pass",
+    ],
+    [
       "don't count if the sender added the one that the provider left out",
       [
         `Received: ${sender} by mx.google.com`,

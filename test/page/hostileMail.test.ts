@@ -141,6 +141,7 @@ it("draws no embedded picture that would take gigabytes, alone or with others, n
     <img alt="c" src="data:image/png,${percentEncoded}"><table background="${url}"><tr><td>d</table>
     <p style="background:url(${url.replace("data", "d\\61ta")})">e</p>
     <style>p { --picture: "${url.replace("data", "d\\61ta")}"; background: image-set(var(--picture) 1x) }</style>
+    <i style="--picture: '${url.replace("data", "da\\\fta")}'; background: image-set(var(--picture) 1x)">g</i>
     <style>h1 { color: rgb(1, 2, 3); content: "/*"; background: url(${url}) } /* */</style><h1>Honest</h1>
     <b style="background:url(data:image/gif;base64,R0lGODlhAQABAAAAADs=)">f</b>${many.join("")}<p>The end</p>`);
   const html = await frame.locator("html").evaluate((root) => root.outerHTML);
@@ -151,10 +152,13 @@ it("draws no embedded picture that would take gigabytes, alone or with others, n
     ...many.slice(0, 6).map((img) => /data[^"]+/.exec(img)![0]),
   ]);
   expect(await frame.locator(".nuvelo-picture").allTextContents()).toEqual(["a", "b", "c", "m", "m", "m"]);
-  const colour = await frame
-    .locator("h1")
-    .evaluate((title) => title.ownerDocument.defaultView!.getComputedStyle(title).color);
-  expect(colour).toBe("rgb(1, 2, 3)");
+  const styles = await frame.locator("h1, i").evaluateAll((elements) =>
+    elements.map((element) => {
+      const { color, backgroundImage } = element.ownerDocument.defaultView!.getComputedStyle(element);
+      return element.localName === "h1" ? color : backgroundImage;
+    }),
+  );
+  expect(styles).toEqual(["none", "rgb(1, 2, 3)"]);
 
   await page.keyboard.press("r");
   await page.locator(".tiptap").getByText("Honest").waitFor();

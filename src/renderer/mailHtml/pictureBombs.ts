@@ -128,7 +128,7 @@ function urlsInAttribute(name: string, value: string): string[] {
 const urlsInCss = (css: string): string[] => urlsIn(css.includes("\\") ? resolveEscapes(css) : css);
 
 const resolveEscapes = (css: string): string =>
-  css.replace(/\\(?:([\da-f]{1,6})\s?|\r?\n|([\s\S]))/gi, (_, code?: string, char = "") => {
+  css.replace(/\\(?:([\da-f]{1,6})\s?|[\n\r\f]|([\s\S]))/gi, (_, code?: string, char = "") => {
     const point = Number.parseInt(code ?? "", 16);
     return point <= 0x10ffff ? String.fromCodePoint(point) : char;
   });

@@ -12,6 +12,20 @@ export function displayAddress({ name, email }: Address): string {
   return name ? `${name} <${email}>` : email;
 }
 
+/**
+ * The address in a form that no other one looks like. Letters of other alphabets can look like Latin ones, so a domain
+ * under a Latin ending is shown as servers write it ("xn--…").
+ */
+export function unmistakableAddress(email: string): string {
+  const address = withoutInvisibleChars(email);
+  const at = address.lastIndexOf("@") + 1;
+  const url = `http://${address.slice(at)}`;
+  if (/^[\x00-\x7f]*$/.test(url) || !URL.canParse(url)) return address;
+  const { href, hostname } = new URL(url);
+  const isLatin = !/\.xn--[^.]*$/.test(hostname);
+  return isLatin && href === `http://${hostname}/` ? address.slice(0, at) + hostname : address;
+}
+
 /** Splits at commas, semicolons, line breaks and tabs outside quotes and angle brackets. */
 function splitList(text: string): string[] {
   const parts: string[] = [];

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { isValidEmail, parseAddresses } from "./addresses";
+import { isValidEmail, parseAddresses, unmistakableAddress } from "./addresses";
 import { dayTime, listDate, readInputValue, relativeTime, toInputValue } from "./dates";
 import { formatBytes } from "./numbers";
 
@@ -87,3 +87,11 @@ test("an address needs one @, followed by a dot with text on both sides", () => 
   expect(["a@b.c", "a.b@c.d.e."].every(isValidEmail)).toBe(true);
   expect(["a@b", "a@.b", "a@b.", "a b@c.d", "a@b@c.d", ""].some(isValidEmail)).toBe(false);
 });
+
+test.each([
+  ["bob@nuvelo.test", "bob@nuvelo.test"],
+  ["bob@nuv\u0435lo.test", "bob@xn--nuvlo-1we.test"],
+  ["bob@\uff4euvelo\u3002test", "bob@nuvelo.test"],
+  ["bob@nuvelo.test/\u0435.example", "bob@nuvelo.test/\u0435.example"],
+  ["somchai@โรงเรียน.ไทย", "somchai@โรงเรียน.ไทย"],
+])("shows %s as %s", (email, shown) => expect(unmistakableAddress(email)).toBe(shown));

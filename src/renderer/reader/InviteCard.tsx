@@ -14,6 +14,7 @@ import type {
   InviteResponse,
 } from "../../common/records/calendar";
 import type { Attachment, MessageSummary } from "../../common/records/messages";
+import { unmistakableAddress } from "../format/addresses";
 import { useT } from "../i18n/useT";
 import { Banner } from "../ui/Banner";
 import { Button } from "../ui/Button";
@@ -105,8 +106,10 @@ function EventCard({ message, attachment, invite, event }: EventProps) {
       {event.organizer && (
         <InviteDetailRow icon={User}>
           <span className="text-muted">{t("invite.organizer")}</span>{" "}
-          {event.organizer.name || event.organizer.email}
-          {event.organizer.name && <span className="text-muted"> &lt;{event.organizer.email}&gt;</span>}
+          {event.organizer.name || unmistakableAddress(event.organizer.email)}
+          {event.organizer.name && (
+            <span className="text-muted"> &lt;{unmistakableAddress(event.organizer.email)}&gt;</span>
+          )}
         </InviteDetailRow>
       )}
       <Guests accountId={message.accountId} attendees={withAnswer(event, ownEmails, answer.response)} />

@@ -1,8 +1,7 @@
 import { X } from "lucide-react";
 import { useId, useLayoutEffect, useRef } from "react";
-import { withoutInvisibleChars } from "../../../common/html/withoutInvisibleChars";
 import type { EmailAddress } from "../../../common/records/messages";
-import { isValidEmail } from "../../format/addresses";
+import { isValidEmail, unmistakableAddress } from "../../format/addresses";
 import { useT } from "../../i18n/useT";
 import { classes } from "../../ui/classes";
 import { Popover } from "../../ui/Popover";
@@ -124,7 +123,7 @@ function RecipientChip({ address: { name, email }, savedName, onRemove }: Recipi
         {shownName && <bdi className="max-w-48 truncate">{shownName}</bdi>}
         {!savedName && (
           <bdi className={classes("min-w-0 wrap-anywhere", shownName && "font-normal")}>
-            {withoutInvisibleChars(email)}
+            {unmistakableAddress(email)}
           </bdi>
         )}
       </span>

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { isDecompressionBomb } from "./decompressionBomb";
+import { areTooLargeFor, isDecompressionBomb } from "./decompressionBomb";
 
 const bytes = (hex: string, size = 100) =>
   Buffer.concat([Buffer.from(hex.replace(/\s/g, ""), "hex"), Buffer.alloc(size)]);
@@ -35,4 +35,9 @@ test("photos, scans and files that aren't pictures don't count as giant", () => 
     Buffer.alloc(0),
   ];
   expect(files.map(isDecompressionBomb)).toEqual(files.map(() => false));
+});
+
+test("a mail can hold an album, but not many large pictures in small files", () => {
+  expect(areTooLargeFor(30 * 12_000_000, 30 * 1_000_000)).toBe(false);
+  expect(areTooLargeFor(60 * 19_000_000, 60 * 90_000)).toBe(true);
 });

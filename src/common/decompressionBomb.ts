@@ -7,6 +7,8 @@ const INSTANT_PIXELS_MAX = 20_000_000;
  * thousands.
  */
 const PIXELS_PER_BYTE_MAX = 200;
+/** The same for all pictures of a mail together. Even an album of strongly compressed photos has fewer. */
+const ALBUM_PIXELS_PER_BYTE_MAX = 30;
 
 /** Whether a picture is far larger than its file size suggests: a few kilobytes can expand to gigabytes. */
 export const isDecompressionBomb = (file: Uint8Array): boolean =>
@@ -16,9 +18,9 @@ export const isDecompressionBomb = (file: Uint8Array): boolean =>
 export const isTooLargeFor = (pixels: number, bytes: number): boolean =>
   pixels > Math.min(PIXELS_MAX, INSTANT_PIXELS_MAX + PIXELS_PER_BYTE_MAX * bytes);
 
-/** The same for all pictures of a mail together. Albums of real photos have enough bytes for their pixels. */
+/** The same for all pictures of a mail together. */
 export const areTooLargeFor = (pixels: number, bytes: number): boolean =>
-  pixels > PIXELS_MAX + PIXELS_PER_BYTE_MAX * bytes;
+  pixels > PIXELS_MAX + ALBUM_PIXELS_PER_BYTE_MAX * bytes;
 
 /**
  * The number of pixels that a file's header gives; 0 for an unknown format. Null if the file, or the part of it that is

@@ -64,7 +64,8 @@ export function parseAuthResults(
     provenFields.length > 0 ? provenFields : resultFields.filter(receiver.mayHaveWritten),
   );
   const results = resultFields.flatMap(resultsIn);
-  const hasOneSender = fields.filter(({ name }) => name === "from").length <= 1;
+  const senderFields = fields.filter(({ name }) => name === "from");
+  const hasOneSender = senderFields.length <= 1 && new Set(senderFields.flatMap(addressesIn)).size <= 1;
   const read = <Word extends string>(method: string, words: readonly Word[]): Word | "unknown" => {
     const found = results.filter((result) => result.method === method);
     // A server gives one DMARC result. If there are two in its name, the sender wrote the better one.
@@ -89,6 +90,15 @@ export function parseAuthResults(
  * blanks in it, such as no-break spaces, one name could look like several words of the server's own.
  */
 const markUnusualBlanks = (value: string) => value.replace(/[^\S \t\r\n]|\r(?!\n)/g, "?");
+
+/**
+ * The different addresses in a field, even where only names belong: of "one@a.example <two@b.example>", some servers
+ * read the first one and others the second.
+ */
+const addressesIn = ({ value }: Field): string[] =>
+  withoutComments(value.toLowerCase())
+    .split(/[\s<>,;:]+/)
+    .filter((word) => word.includes("@"));
 
 /**
  * Whether a server that copies this field into its results could copy more than a name. Many copy the sender's address

@@ -374,6 +374,24 @@ describe("authentication results of a forwarded mail", () => {
       "unknown unknown unknown",
     ],
     [
+      "don't count for a sender who writes another address in place of his name",
+      [
+        "Authentication-Results: x; dmarc=pass header.from=evil.example",
+        `Received: ${sender} by mta-3`,
+        "From: service@bank.example <me@evil.example>",
+      ],
+      "unknown unknown unknown",
+    ],
+    [
+      "count for a sender whose name is his address, or quotes another",
+      [
+        "Authentication-Results: x; dmarc=pass header.from=shop.example",
+        `Received: ${sender} by mta-3`,
+        'From: "ann@x.org via Shop" me@shop.example <Me@shop.example>',
+      ],
+      "unknown unknown pass",
+    ],
+    [
       "don't count when the sender wrote them",
       [
         `Received: ${sender} by mta-3 with ESMTPS`,

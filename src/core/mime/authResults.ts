@@ -1,7 +1,7 @@
 import { domainOfEmail } from "../../common/addresses";
 import type { HeaderMap } from "../../common/records/categories";
 import type { AuthResults, EmailAddress } from "../../common/records/messages";
-import { isIp, registrableDomain } from "../domains";
+import { isIp, registrableDomain, withAsciiDomain } from "../domains";
 
 /** Microsoft's servers leave their name out of the field. */
 const MICROSOFT_DOMAIN = "outlook.com";
@@ -154,7 +154,8 @@ function withoutComments(value: string): string {
 
 /** Whether the result is about the sender that is shown. A mail can name several, and the server checks one. */
 function isAbout({ domain }: Result, from: EmailAddress | null): boolean {
-  return !domain || !from || registrableDomain(domain) === registrableDomain(domainOfEmail(from.email));
+  const registered = (name: string) => registrableDomain(withAsciiDomain(name));
+  return !domain || !from || registered(domain) === registered(domainOfEmail(from.email));
 }
 
 /** Reads the results from a header map, which doesn't preserve the order of fields; null when it has none. */

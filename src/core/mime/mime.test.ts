@@ -392,6 +392,15 @@ describe("authentication results of a forwarded mail", () => {
       "unknown unknown pass",
     ],
     [
+      "count for a domain with other than Latin letters",
+      [
+        "Authentication-Results: x; dmarc=pass header.from=xn--mller-kva.example",
+        `Received: ${sender} by mta-3`,
+        "From: <info@xn--mller-kva.example>",
+      ],
+      "unknown unknown pass",
+    ],
+    [
       "don't count when the sender wrote them",
       [
         `Received: ${sender} by mta-3 with ESMTPS`,

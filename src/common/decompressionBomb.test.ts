@@ -38,6 +38,6 @@ test("photos, scans and files that aren't pictures don't count as giant", () => 
 });
 
 test("a mail can hold an album, but not many large pictures in small files", () => {
-  expect(areTooLargeFor(30 * 12_000_000, 30 * 1_000_000)).toBe(false);
+  expect(areTooLargeFor(30 * 12_000_000, 30 * 200_000)).toBe(false);
   expect(areTooLargeFor(60 * 19_000_000, 60 * 90_000)).toBe(true);
 });

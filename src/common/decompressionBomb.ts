@@ -7,8 +7,8 @@ const INSTANT_PIXELS_MAX = 20_000_000;
  * thousands.
  */
 const PIXELS_PER_BYTE_MAX = 200;
-/** The same for all pictures of a mail together. Even an album of strongly compressed photos has fewer. */
-const ALBUM_PIXELS_PER_BYTE_MAX = 30;
+/** The same for all pictures of a mail together. Even albums of strongly compressed photos or slides have fewer. */
+const ALBUM_PIXELS_PER_BYTE_MAX = 60;
 
 /** Whether a picture is far larger than its file size suggests: a few kilobytes can expand to gigabytes. */
 export const isDecompressionBomb = (file: Uint8Array): boolean =>

@@ -101,13 +101,13 @@ const addressesIn = ({ value }: Field): string[] =>
     .filter((word) => word.includes("@"));
 
 /**
- * Whether a server that copies this field into its results could copy more than a name. Many copy the sender's address
- * and the signer's identity unquoted, and a semicolon in them starts a result of the sender's own. Honest ones have none;
- * in an identity, it is encoded.
+ * Whether the sender could add results of his own through this field: many servers copy his address and the signer's
+ * identity into theirs, and a semicolon there starts the next result. In an identity it is encoded; honest ones encode
+ * only equals signs ("=3D").
  */
 function mayAddResults({ name, value }: Field): boolean {
   if (name === "return-path") return /[;"()]/.test(value);
-  return name === "dkim-signature" && /(?:^|;)\s*i\s*=[^;=]*=/.test(value);
+  return name === "dkim-signature" && /(?:^|;)\s*i\s*=[^;]*=(?!3D)/i.test(value);
 }
 
 /** The check by which the receiving server found that a mail may not come from its sender; null when none failed. */

@@ -317,7 +317,7 @@ describe("authentication results of a forwarded mail", () => {
         "Return-Path: <bounces+a=b.example@forwarder.example>",
         "Authentication-Results: x; dkim=pass header.i=@forwarder.example; dmarc=pass",
         `Received: ${sender} by mx.own.example (Postfix)`,
-        "DKIM-Signature: v=1; d=forwarder.example; i=@forwarder.example; bh=aGk=; b=aGk=",
+        "DKIM-Signature: v=1; d=forwarder.example; i=news=3Dshop.example@forwarder.example; bh=aGk=; b=aGk=",
       ],
       "unknown pass pass",
     ],

@@ -6,7 +6,7 @@ import { ACTIONS } from "../actions/mailActions";
 import { useT } from "../i18n/useT";
 import { PluginMessageActions } from "../plugins/slots";
 import { useStore } from "../store/store";
-import { messageRole } from "../store/views";
+import { roleForTools } from "../store/views";
 import { classes } from "../ui/classes";
 import { IconButton } from "../ui/IconButton";
 import { useFocusListOnUnmount } from "../ui/useFocusListOnUnmount";
@@ -31,7 +31,7 @@ export function ReaderToolbar({ active }: { active: MessageSummary }) {
   useFocusListOnUnmount();
   const { setActive } = useStore.getState();
   const replacesList = useStore((state) => state.settings?.readingPane === "off");
-  const role = useStore(({ folders }) => messageRole(active, folders));
+  const role = useStore((state) => roleForTools(active, state));
   const target: ActionTarget = {
     openId: active.id,
     role,

@@ -1,5 +1,6 @@
 import { draftIdFromMessageId } from "../../common/draftMessageIds";
 import { type FolderRole, isTrashOrSpam } from "../../common/records/accounts";
+import type { MessageSummary } from "../../common/records/messages";
 import type { MessageFlagPatch } from "../../common/records/requests";
 import { formatNumber } from "../format/numbers";
 import { t } from "../i18n/t";
@@ -7,7 +8,7 @@ import { wholeSelection } from "./bulk";
 import { createUndoNotice, SHORT_UNDO_MS } from "./notices";
 import { optimisticChanges } from "./optimisticChanges";
 import type { GetStore, SetStore } from "./store";
-import { messageRole, viewRole } from "./views";
+import { messageRole, roleForTools, viewRole } from "./views";
 
 type MailAction =
   | "archive"
@@ -81,22 +82,17 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
   }
 
   /** Whether mail is already where the action would move it. Without an archive, All Mail is the archive. */
-  function isAlreadyThere(action: MailAction, role: FolderRole, accountId: string): boolean {
-    const hasArchive = get().folders[accountId]?.some((folder) => folder.role === "archive");
-    return role === (action === "archive" && !hasArchive ? "all" : DESTINATIONS[action]);
+  function isAlreadyThere(action: MailAction, message: MessageSummary): boolean {
+    const { folders } = get();
+    const role = messageRole(message, folders);
+    const hasArchive = folders[message.accountId]?.some((folder) => folder.role === "archive");
+    const destination = action === "archive" && !hasArchive ? "all" : DESTINATIONS[action];
+    return destination !== undefined && role === destination;
   }
 
-  /** The messages that are in a folder with a matching role. */
-  function idsIn(
-    ids: string[],
-    matches: (role: FolderRole, accountId: string) => boolean,
-  ): ReadonlySet<string> {
+  function idsWhere(ids: string[], matches: (message: MessageSummary) => boolean): ReadonlySet<string> {
     const chosen = new Set(ids);
-    const { messages, folders } = get();
-    const found = messages.filter((row) => {
-      const role = chosen.has(row.id) && messageRole(row, folders);
-      return role && matches(role, row.accountId);
-    });
+    const found = get().messages.filter((row) => chosen.has(row.id) && matches(row));
     return new Set(found.map((row) => row.id));
   }
 
@@ -118,7 +114,7 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
 
   /** Deleting mail that is already in Trash or Spam deletes it permanently. */
   async function trash(ids: string[]): Promise<void> {
-    const binned = idsIn(ids, isTrashOrSpam);
+    const binned = idsWhere(ids, (message) => isTrashOrSpam(roleForTools(message, get())));
     const others = ids.filter((id) => !binned.has(id));
     closeDeletedDrafts(others);
     if (others.length > 0) await applyAction("trash", others);
@@ -126,7 +122,7 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
   }
 
   async function applyAction(action: MailAction, chosen: string[]): Promise<void> {
-    const there = idsIn(chosen, (role, accountId) => isAlreadyThere(action, role, accountId));
+    const there = idsWhere(chosen, (message) => isAlreadyThere(action, message));
     const ids = chosen.filter((id) => !there.has(id));
     if (ids.length === 0) return;
     // Filed mail stays in a list that spans folders, such as a label's.

@@ -1,8 +1,8 @@
 import { isDraftCopy } from "../../common/draftMessageIds";
-import type { Folder, FolderRole } from "../../common/records/accounts";
+import { type Folder, type FolderRole, isTrashOrSpam } from "../../common/records/accounts";
 import type { MessageSummary } from "../../common/records/messages";
 import { t } from "../i18n/t";
-import type { MailView } from "./state";
+import type { MailView, ViewState } from "./state";
 
 type Folders = Record<string, Folder[]>;
 
@@ -43,6 +43,21 @@ export function messageRole(
   folders: Folders,
 ): FolderRole | undefined {
   return folders[accountId]?.find((folder) => folder.id === folderId)?.role;
+}
+
+/**
+ * The same for the message's tools. They offer to delete mail permanently where the user sees that it is in Trash or
+ * Spam. If another device puts the open message there, it stays listed where it was, and so do its tools: the user may
+ * be pressing Delete at that moment.
+ */
+export function roleForTools(
+  message: MessageSummary,
+  { folders, keptOpenMessage }: Pick<ViewState, "folders" | "keptOpenMessage">,
+): FolderRole | undefined {
+  const role = messageRole(message, folders);
+  if (!isTrashOrSpam(role) || keptOpenMessage?.id !== message.id || keptOpenMessage.move.kind !== "folder")
+    return role;
+  return messageRole({ ...message, folderId: keptOpenMessage.move.from }, folders);
 }
 
 /** Whether a message is a draft that can be reopened for editing. */

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useEffect, useMemo, useRef } from "react";
 import { useT } from "../i18n/useT";
 import { useAccountLabels } from "../people/usePeople";
+import { noteAiming } from "../store/aiming";
 import { isOnePane } from "../store/isOnePane";
 import { shownRows } from "../store/loading";
 import { useStore } from "../store/store";
@@ -79,6 +80,7 @@ export function ListBody() {
       ref={scroller}
       // Otherwise the browser makes a scrolling element a tab stop.
       tabIndex={-1}
+      onPointerMove={noteAiming}
       className="min-h-0 flex-1 overflow-y-auto overscroll-contain pb-2 focus-visible:outline-none [overflow-anchor:none]"
     >
       {/* Has the focus whenever nothing else needs it: screen readers pass letter keys on only to a grid or the like. */}

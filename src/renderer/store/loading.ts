@@ -1,4 +1,5 @@
 import type { MessageSummary } from "../../common/records/messages";
+import { waitWhileAiming } from "./aiming";
 import { listDeep, listOlder, listQuery, olderScope, PAGE_SIZE, readRow } from "./listRequests";
 import { keepOpenMessageListed } from "./openMessage";
 import { withChangesSince } from "./recentChanges";
@@ -62,6 +63,7 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
     const depth = Math.max(PAGE_SIZE, messages.length);
     const openMessage = keptOpenMessage ? undefined : messages.find((row) => row.id === activeId);
     const rows = await listDeep(view, shownCategories(get()), depth, openMessage);
+    await waitWhileAiming();
     if (!isCurrent()) return;
     const previous = get().messages;
     // New mail may have pushed the last row out of what was loaded.

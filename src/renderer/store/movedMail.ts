@@ -94,6 +94,7 @@ export function noteKeptMove(row: MessageSummary, move: KeptMove, set: SetStore,
 export function createAutoMoveHandler(set: SetStore, get: GetStore): (move: AutoMove) => void {
   let batch: AutoMove[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let noticeTimer: ReturnType<typeof setTimeout> | undefined;
 
   function flush(): void {
     const moves = batch;
@@ -101,16 +102,21 @@ export function createAutoMoveHandler(set: SetStore, get: GetStore): (move: Auto
     const rules = moves.filter((move) => move.reason === "rule");
     const text = rules.length > 0 ? ruleNotice(rules, get) : tabNotice(moves, get);
     if (!text) return;
-    set({
-      undo: {
-        ...text,
-        until: Date.now() + LONG_UNDO_MS,
-        async onUndo() {
-          for (const move of moves) await mail.messages.undoAuto(move.token);
-          await get().loadMessages();
-        },
+    showWhenFree({
+      ...text,
+      async onUndo() {
+        for (const move of moves) await mail.messages.undoAuto(move.token);
+        await get().loadMessages();
       },
     });
+  }
+
+  /** Waits for the notice before it: the user may be about to press its Undo. */
+  function showWhenFree(notice: Omit<UndoNotice, "until">): void {
+    clearTimeout(noticeTimer);
+    const remainingMs = (get().undo?.until ?? 0) - Date.now();
+    if (remainingMs > 0) noticeTimer = setTimeout(() => showWhenFree(notice), remainingMs);
+    else set({ undo: { ...notice, until: Date.now() + LONG_UNDO_MS } });
   }
 
   return (move) => {

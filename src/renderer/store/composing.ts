@@ -129,36 +129,46 @@ export function composeActions(set: SetStore, get: GetStore): ComposeActions {
     return true;
   }
 
+  /** What is being opened: if it takes long, some people press the button again. */
+  const opening = new Set<string>();
+
   /** Opens the draft that the core returns, or explains why there is none. */
-  async function openWhenLoaded(request: Promise<Draft | null>): Promise<void> {
+  async function openWhenLoaded(what: string, load: () => Promise<Draft | null>): Promise<void> {
+    if (opening.has(what)) return;
+    opening.add(what);
     bufferTyping();
     try {
-      const draft = await request;
+      const draft = await load();
       // Only a newly opened compose window gets the keys that were typed while it loaded.
       if (!draft || get().composers.some(({ id }) => id === draft.id)) discardTyping();
       if (draft) get().openCompose(draft);
     } catch (error) {
       discardTyping();
       get().showFailure(error);
+    } finally {
+      opening.delete(what);
     }
   }
 
   return {
     async composeNew() {
       const accountId = sendingAccountId(get());
-      if (accountId) await openWhenLoaded(mail.compose.newDraft(accountId));
+      if (accountId) await openWhenLoaded("new", () => mail.compose.newDraft(accountId));
       else get().setShowWizard(true);
     },
 
-    composeReply: (messageId, kind) => openWhenLoaded(createReply(messageId, kind)),
+    composeReply: (messageId, kind) =>
+      openWhenLoaded(`${kind} ${messageId}`, () => createReply(messageId, kind)),
     async composeFromLink(url, message, headers) {
       const link = parseMailto(url);
       const account = get().accounts.find(({ id }) => id === message.accountId);
       if (!link || !account) return;
-      await openWhenLoaded(createFromLink(link, account.id, receivedAt(account, message, headers)));
+      await openWhenLoaded(url, () =>
+        createFromLink(link, account.id, receivedAt(account, message, headers)),
+      );
     },
-    editDraft: (messageId) => openWhenLoaded(mail.compose.openDraft(messageId)),
-    reopenDraft: (draftId) => openWhenLoaded(mail.compose.getDraft(draftId)),
+    editDraft: (messageId) => openWhenLoaded(messageId, () => mail.compose.openDraft(messageId)),
+    reopenDraft: (draftId) => openWhenLoaded(draftId, () => mail.compose.getDraft(draftId)),
 
     openCompose(draft, { isUnasked } = { isUnasked: false }) {
       const { composers, unaskedLetterIds } = get();

@@ -51,11 +51,13 @@ function type(key: string): void {
 
 function bufferKey(event: KeyboardEvent): void {
   const { key, ctrlKey, metaKey, altKey, repeat, target } = event;
-  if (ctrlKey || metaKey || altKey || (isTextField(target) && !isReplaying)) return;
+  if (altKey || (isTextField(target) && !isReplaying)) return;
   event.preventDefault();
   event.stopImmediatePropagation();
   // The key that opened the window may still be held down.
   if (repeat) return;
+  // Ctrl+A was meant for the letter, too, not for the list of mail.
+  if (ctrlKey || metaKey) return;
   if (key === "Backspace") keys.pop();
   else if (key.length === 1 || key === "Enter") keys.push(key);
 }

@@ -35,15 +35,32 @@ export function ignoreStrayClicks(): void {
   };
   window.addEventListener("mousedown", onPress, true);
   window.addEventListener("click", ignoreIfStray, true);
-  window.addEventListener("keydown", ignoreHeldEnter, true);
+  window.addEventListener("keydown", ignoreStrayEnter, true);
+}
+
+/** The control that the last key pressed, if it was Enter or the space bar. */
+let pressedByKey: { control: Element | null; timeStamp: number } | null = null;
+
+function ignoreStrayEnter(event: KeyboardEvent): void {
+  const { key, target, timeStamp } = event;
+  const control = target instanceof Element ? target.closest(CONTROLS) : null;
+  const before = pressedByKey;
+  pressedByKey = key === "Enter" || key === " " ? { control, timeStamp } : null;
+  // The first press has moved the focus, mostly to the main button of a question that the user can't have read yet.
+  const isSecondPress =
+    pressedByKey !== null &&
+    before !== null &&
+    timeStamp - before.timeStamp < DOUBLE_CLICK_MS &&
+    control !== before.control &&
+    control?.closest(ACTS_ONCE) != null;
+  if (!isSecondPress && !isHeldEnter(event)) return;
+  event.preventDefault();
+  event.stopPropagation();
 }
 
 /** While Enter is held down, the browser presses the button, or sends the form, again and again. */
-function ignoreHeldEnter(event: KeyboardEvent): void {
-  const { key, repeat, target } = event;
+function isHeldEnter({ key, repeat, target }: KeyboardEvent): boolean {
   const isLongText =
     target instanceof HTMLElement && (target.isContentEditable || target.tagName === "TEXTAREA");
-  if (!repeat || key !== "Enter" || isLongText) return;
-  event.preventDefault();
-  event.stopPropagation();
+  return repeat && key === "Enter" && !isLongText;
 }

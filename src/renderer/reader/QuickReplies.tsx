@@ -2,7 +2,6 @@ import { Zap } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { Template } from "../../common/records/templates";
 import { useStore } from "../store/store";
-import { showFailure } from "../toasts/showFailure";
 import { Button } from "../ui/Button";
 
 /** Buttons that each open a reply with a template already filled in. */
@@ -19,14 +18,7 @@ export function QuickReplies({ id, accountId }: { id: string; accountId: string 
     };
   }, [accountId]);
 
-  const reply = async ({ html, text }: Template) => {
-    const draft = await mail.compose.quoteFor(id, "reply");
-    useStore.getState().openCompose({
-      ...draft,
-      html: html + draft.html.replace(/^<p><\/p>/, ""),
-      text: `${text}\n\n${draft.text}`.trim(),
-    });
-  };
+  const { composeReply } = useStore.getState();
   if (templates.length === 0) return null;
   return (
     <div className="mx-5 mb-3 flex flex-wrap items-center gap-1.5">
@@ -35,8 +27,9 @@ export function QuickReplies({ id, accountId }: { id: string; accountId: string 
         <Button
           key={template.id}
           size="sm"
+          data-ignore-double-click
           data-tip={template.text.slice(0, 120)}
-          onClick={() => void reply(template).catch(showFailure)}
+          onClick={() => void composeReply(id, "reply", template)}
           className="max-w-48"
         >
           <span className="truncate">{template.name}</span>

@@ -4,6 +4,7 @@ import { type MailtoLink, parseMailto } from "../../common/mailto";
 import type { HeaderMap } from "../../common/records/categories";
 import type { Draft } from "../../common/records/drafts";
 import type { MessageSummary } from "../../common/records/messages";
+import type { Template } from "../../common/records/templates";
 import { linesToHtml } from "../../common/textToHtml";
 import { parseAddresses } from "../format/addresses";
 import { fullDate } from "../format/dates";
@@ -46,7 +47,8 @@ export function subscribeToQuit(): void {
 export interface ComposeActions {
   /** Opens a new message, or the account setup if there is no account. */
   composeNew(): Promise<void>;
-  composeReply(messageId: string, kind: ReplyKind): Promise<void>;
+  /** With a template, its text is already filled in. */
+  composeReply(messageId: string, kind: ReplyKind, template?: Template): Promise<void>;
   /** Opens a new message for a `mailto:` link. It is sent from the address that the link's message arrived at. */
   composeFromLink(url: string, message: MessageSummary, headers?: HeaderMap): Promise<void>;
   /** Reopens the draft behind a message in a Drafts folder. */
@@ -80,11 +82,16 @@ export function sendingAccountId({ view, accounts, settings }: Store): string | 
   return shown ?? existingId(settings?.defaultSendAccountId) ?? accounts[0]?.id;
 }
 
-async function createReply(messageId: string, kind: ReplyKind): Promise<Draft> {
+async function createReply(messageId: string, kind: ReplyKind, template?: Template): Promise<Draft> {
   const draft = await mail.compose.quoteFor(messageId, kind);
   // If drawing the letter hangs the page, the core knows that the quoted mail is to blame.
   setLetterSource(draft.id, { kind: "mail", id: messageId, isQuote: true });
-  return draft;
+  if (!template) return draft;
+  return {
+    ...draft,
+    html: template.html + draft.html.replace(/^<p><\/p>/, ""),
+    text: `${template.text}\n\n${draft.text}`.trim(),
+  };
 }
 
 async function createFromLink(link: MailtoLink, accountId: string, identityEmail: string): Promise<Draft> {
@@ -157,8 +164,8 @@ export function composeActions(set: SetStore, get: GetStore): ComposeActions {
       else get().setShowWizard(true);
     },
 
-    composeReply: (messageId, kind) =>
-      openWhenLoaded(`${kind} ${messageId}`, () => createReply(messageId, kind)),
+    composeReply: (messageId, kind, template) =>
+      openWhenLoaded(`${kind} ${messageId}`, () => createReply(messageId, kind, template)),
     async composeFromLink(url, message, headers) {
       const link = parseMailto(url);
       const account = get().accounts.find(({ id }) => id === message.accountId);

@@ -93,6 +93,7 @@ function Items({ messageId, items }: { messageId: string; items: ActionItems }) 
                 size="sm"
                 icon={CalendarPlus}
                 aria-label={`${t("ai.createInvite")}: ${title}`}
+                data-ignore-double-click
                 onClick={() => void openInvitation(messageId, meeting)}
               >
                 {t("ai.createInvite")}

@@ -6,7 +6,7 @@ import { asked, core, openPage, page } from "./openPage";
 const press = async (...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key);
 };
-/** Keys that follow at once would be taken for more text, meant for the field that has just closed. */
+/** Keys that follow at once would be taken for more text, or for the second half of a double press. */
 const pause = () => page.waitForTimeout(500);
 const isFocused = (role: "button" | "textbox" | "radio" | "checkbox", name: string) =>
   page.getByRole(role, { name, exact: true }).and(page.locator(":focus")).waitFor();
@@ -26,12 +26,14 @@ test("the control that replaces a row or a form in the settings gets the focus",
   await pause();
   await pressButton("Remove alias");
   await isFocused("button", "Remove");
+  await pause();
   await press("Enter");
   await isFocused("button", "Add alias");
 
   // The dialog closes at the same moment as the button that opened it is removed.
   await openSection("Signatures");
   await pressButton("Customize this design");
+  await pause();
   await press("Enter");
   await isFocused("button", "Bold");
 });
@@ -144,6 +146,18 @@ test("the snooze dialog keeps its keys from the mail behind it, and refuses a pa
   await page.locator("button").filter({ hasText: "Tomorrow" }).press("Enter");
   await expect.poll(() => asked("snooze:set")).toHaveLength(1);
   expect(await asked("messages:archive")).toEqual([]);
+});
+
+test("Enter pressed twice asks before it empties Trash", async () => {
+  await openPage();
+  await pressButton("Trash");
+  await page.getByRole("button", { name: "Empty Trash now" }).focus();
+  await press("Enter", "Enter");
+  await isFocused("button", "Delete");
+  await pause();
+  expect(await asked("bulk:run")).toEqual([]);
+  await press("Enter");
+  await expect.poll(() => asked("bulk:run")).toHaveLength(1);
 });
 
 test("a group of choices is one tab stop, and the arrow keys choose", async () => {

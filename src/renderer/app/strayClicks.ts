@@ -38,22 +38,19 @@ export function ignoreStrayClicks(): void {
   window.addEventListener("keydown", ignoreStrayEnter, true);
 }
 
-/** The control that the last key pressed, if it was Enter or the space bar. */
-let pressedByKey: { control: Element | null; timeStamp: number } | null = null;
+/** The last key, if it was Enter or the space bar. */
+let keyPress: { inDialog: boolean; timeStamp: number } | null = null;
 
+/** The second of two quick presses must not answer the question that the first has raised, such as "Empty Trash?". */
 function ignoreStrayEnter(event: KeyboardEvent): void {
   const { key, target, timeStamp } = event;
-  const control = target instanceof Element ? target.closest(CONTROLS) : null;
-  const before = pressedByKey;
-  pressedByKey = key === "Enter" || key === " " ? { control, timeStamp } : null;
-  // The first press has moved the focus, mostly to the main button of a question that the user can't have read yet.
-  const isSecondPress =
-    pressedByKey !== null &&
-    before !== null &&
-    timeStamp - before.timeStamp < DOUBLE_CLICK_MS &&
-    control !== before.control &&
-    control?.closest(ACTS_ONCE) != null;
-  if (!isSecondPress && !isHeldEnter(event)) return;
+  const control = target instanceof Element ? target : null;
+  const inDialog = control?.closest("[aria-modal]") != null;
+  const before = keyPress;
+  keyPress = key === "Enter" || key === " " ? { inDialog, timeStamp } : null;
+  const isQuick = keyPress && before && timeStamp - before.timeStamp < DOUBLE_CLICK_MS;
+  const answersQuestion = inDialog && !before?.inDialog && control?.closest(ACTS_ONCE) != null;
+  if (!(isQuick && answersQuestion) && !isHeldEnter(event)) return;
   event.preventDefault();
   event.stopPropagation();
 }

@@ -2,8 +2,10 @@ import { beforeEach, expect, test, vi } from "vitest";
 import type { Account, Folder } from "../../common/records/accounts";
 import type { MessageQuery, MessageSummary } from "../../common/records/messages";
 import { DEFAULT_SETTINGS } from "../../common/records/settings";
+import { noteAiming } from "./aiming";
 import { editAccount, editSettingsPart } from "./edits";
 import { shownRows } from "./loading";
+import { createAutoMoveHandler } from "./movedMail";
 import { initialState } from "./state";
 import { useStore } from "./store";
 
@@ -473,6 +475,50 @@ test("new mail never pushes the open message out of the list", async () => {
   await store().loadMessages();
   expect(ids().slice(ids().indexOf(open.id))[1]).toBe(next.id);
   expect(store().keptOpenMessage).toBeNull();
+});
+
+test("new mail moves no row away while the user aims at one", async () => {
+  const all = rows(3);
+  core({ "messages:list": () => [...all], ...counts });
+  await store().loadMessages();
+  const before = ids();
+  all.unshift(row());
+  noteAiming();
+  const reload = store().loadMessages();
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(ids()).toEqual(before);
+  await reload;
+  expect(ids()).toEqual(all.map(({ id }) => id));
+});
+
+test("Delete doesn't delete permanently what another device has just put into Trash", async () => {
+  const open = row({ folderId: "trash" });
+  const asked = core({ "messages:trash": () => {} });
+  useStore.setState({
+    messages: [open],
+    activeId: open.id,
+    keptOpenMessage: { id: open.id, move: { kind: "folder", folderId: "trash", from: "inbox" } },
+  });
+  await store().act("trash");
+  expect(asked).toEqual(["messages:trash"]);
+});
+
+test("the Undo of the user's own change stays while mail is moved automatically", () => {
+  vi.useFakeTimers();
+  try {
+    const own = { label: "Archived", until: Date.now() + 8000, onUndo: async () => {} };
+    useStore.setState({ undo: own });
+    const toFolder = { id: "custom", name: "News", role: "custom" } as const;
+    const item = { id: "m", accountId: "a", sender: "", senderEmail: "", subject: "", toFolder };
+    const note = createAutoMoveHandler(useStore.setState, store);
+    note({ token: "t", reason: "rule", ruleName: "News", items: [item] });
+    vi.advanceTimersByTime(7000);
+    expect(store().undo).toBe(own);
+    vi.advanceTimersByTime(2000);
+    expect(store().undo?.label).toContain("News");
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 test("snoozing the loaded rows clears the selection of the whole view", async () => {

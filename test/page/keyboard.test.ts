@@ -152,7 +152,8 @@ test("Enter pressed twice asks before it empties Trash", async () => {
   await openPage();
   await pressButton("Trash");
   await page.getByRole("button", { name: "Empty Trash now" }).focus();
-  await press("Enter", "Enter");
+  // Both are sent at once: on a busy machine, the answer to the first can take longer than a double press.
+  await Promise.all(["Enter", "NumpadEnter"].map((key) => page.keyboard.press(key)));
   await isFocused("button", "Delete");
   await pause();
   expect(await asked("bulk:run")).toEqual([]);

@@ -38,19 +38,16 @@ export function ignoreStrayClicks(): void {
   window.addEventListener("keydown", ignoreStrayEnter, true);
 }
 
-/** The last key, if it was Enter or the space bar. */
-let keyPress: { inDialog: boolean; timeStamp: number } | null = null;
+/** When Enter or the space bar was pressed, if no other key has been pressed since. */
+let pressedAt = Number.NEGATIVE_INFINITY;
 
-/** The second of two quick presses must not answer the question that the first has raised, such as "Empty Trash?". */
+/** The second of two quick presses must not confirm the warning that the first has opened, such as "Empty Trash?". */
 function ignoreStrayEnter(event: KeyboardEvent): void {
   const { key, target, timeStamp } = event;
-  const control = target instanceof Element ? target : null;
-  const inDialog = control?.closest("[aria-modal]") != null;
-  const before = keyPress;
-  keyPress = key === "Enter" || key === " " ? { inDialog, timeStamp } : null;
-  const isQuick = keyPress && before && timeStamp - before.timeStamp < DOUBLE_CLICK_MS;
-  const answersQuestion = inDialog && !before?.inDialog && control?.closest(ACTS_ONCE) != null;
-  if (!(isQuick && answersQuestion) && !isHeldEnter(event)) return;
+  const isQuick = timeStamp - pressedAt < DOUBLE_CLICK_MS;
+  pressedAt = key === "Enter" || key === " " ? timeStamp : Number.NEGATIVE_INFINITY;
+  const confirmsWarning = target instanceof Element && target.matches("[aria-modal] [data-danger]");
+  if (!(isQuick && confirmsWarning) && !isHeldEnter(event)) return;
   event.preventDefault();
   event.stopPropagation();
 }

@@ -33,6 +33,7 @@ export function Button({
   return (
     <button
       type="button"
+      data-danger={variant === "danger" || undefined}
       data-ignore-double-click={variant === "primary" || variant === "danger" || undefined}
       className={classes(
         "inline-flex shrink-0 items-center justify-center rounded-md font-medium whitespace-nowrap transition-colors",

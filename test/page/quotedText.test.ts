@@ -66,6 +66,8 @@ const SHEETS = [
   ".k { background: linear-gradient(#123, #123); color: #123 }",
   ".k { -webkit-text-fill-color: transparent }",
   "@keyframes h { to { opacity: 0 } } .k { animation: h 1ms forwards }",
+  "@keyframes h { from, to { opacity: 0 } } .k { animation: h 25s }",
+  ".k { color: #fff; background: #000; height: 0 }",
   // The reader overrides these.
   ".k { clip-path: inset(100%) }",
   ".k { mask: linear-gradient(transparent, transparent) }",
@@ -79,6 +81,9 @@ const HIDDEN = [
   ...SHEETS.map((css) => `<style>${css}</style><p class="a">Hello</p><p class="k">Secret</p>`),
   `<p>Hello</p><div style="position: relative">Secret<div style="${COVER}; background: #fff"></div></div>`,
   `<p>Hello</p><div style="position: relative">Secret<div style="${COVER}; box-shadow: inset 0 0 0 99px #fff"></div></div>`,
+  `<p>Hello</p><div style="position: relative">Secret<div style="${COVER}; color: #fff; font-size: 30px; line-height: 20px">██████</div></div>`,
+  '<p>Hello</p><p>Secret<br><br><span style="background: #fff; padding: 60px 300px">x</span></p>',
+  '<p>Hello</p><div style="background: #fff">a<br><span style="position: relative; z-index: -1">Secret</span></div>',
   '<div style="height: 24px; overflow: auto"><div>Hello</div><div>Secret</div></div>',
   `<p>Hello</p>${"<br>".repeat(200)}<p>Secret</p>`,
   "<p>Hello</p><details><summary></summary>Secret</details>",
@@ -112,8 +117,13 @@ test.each([
   ],
   [
     "white text on its background",
-    '<div style="background: #036"><p style="color: #fff">Title</p></div><p style="background: url(cid:x); color: #fff">Sale</p>',
+    '<div style="background: #036"><p style="color: #fff">Title</p></div><p style="background: url(https://x.test/a.png); color: #fff">Sale</p>',
     /Title.*Sale/,
+  ],
+  [
+    "white text that lies over a picture",
+    '<div style="position: relative"><img src="cid:x" width="400" height="99"><div style="position: absolute; top: 40px; color: #fff">Title</div></div>',
+    /Title/,
   ],
   [
     "gaps between paragraphs that come from a style sheet",

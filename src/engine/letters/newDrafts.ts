@@ -223,7 +223,7 @@ const disableSheets = (html: string) => html.replace(/<style(?=[\s/>])/gi, "<sty
  * sends them the text. So neither the composer nor the recipients of the new letter may load it.
  */
 function originalHtml({ store }: EngineContext, body: MessageBody | null): string {
-  if (!body?.html) return linesToHtml(body?.text ?? "");
+  if (!body?.html?.trim()) return linesToHtml(body?.text ?? "");
   const html = disableSheets(stripTracking(body.html, store.getSettings().trackingServiceUrl));
   return body.security?.decrypted ? blockRemotePictures(html) : html;
 }

@@ -5,15 +5,42 @@ export const COLOUR_STOP = /\b(?:rgba?|color|(?:ok)?l(?:ab|ch))\([^()]*\)/g;
 
 let pixelContext: OffscreenCanvasRenderingContext2D | undefined;
 
+/** Draws on a single pixel, and returns its colour. */
+function drawnColour(draw: (context: OffscreenCanvasRenderingContext2D) => void): Rgba {
+  pixelContext ??= new OffscreenCanvas(1, 1).getContext("2d", { willReadFrequently: true })!;
+  pixelContext.clearRect(0, 0, 1, 1);
+  draw(pixelContext);
+  const [r = 0, g = 0, b = 0, alpha = 0] = pixelContext.getImageData(0, 0, 1, 1).data;
+  return { r, g, b, a: alpha / 255 };
+}
+
 /** A colour from a computed style. Those in other colour spaces, such as `oklch()`, are converted by drawing them. */
 export function computedColour(text: string): Rgba | null {
   if (!text || text.startsWith("rgb")) return parseColor(text);
-  pixelContext ??= new OffscreenCanvas(1, 1).getContext("2d", { willReadFrequently: true })!;
-  pixelContext.clearRect(0, 0, 1, 1);
-  pixelContext.fillStyle = text;
-  pixelContext.fillRect(0, 0, 1, 1);
-  const [r = 0, g = 0, b = 0, alpha = 0] = pixelContext.getImageData(0, 0, 1, 1).data;
-  return { r, g, b, a: alpha / 255 };
+  return drawnColour((context) => {
+    context.fillStyle = text;
+    context.fillRect(0, 0, 1, 1);
+  });
+}
+
+/** An embedded picture that the reader has drawn. The browser gives it at once; null if it doesn't know it. */
+export function embeddedPicture(url: string): HTMLImageElement | null {
+  if (!url.startsWith("data:")) return null;
+  const picture = new Image();
+  picture.src = url;
+  return picture.complete && picture.naturalWidth > 0 ? picture : null;
+}
+
+/** The average colour of a picture; null if it isn't known. */
+export function averageOf(url: string): Rgba | null {
+  const picture = embeddedPicture(url);
+  return (
+    picture &&
+    drawnColour((context) => {
+      context.imageSmoothingQuality = "high";
+      context.drawImage(picture, 0, 0, 1, 1);
+    })
+  );
 }
 
 /** Works out the colour behind each element from its own background and its ancestors'. */

@@ -12,6 +12,12 @@ const TOLERANCE_PX = 2;
 /** Narrower shadows hide no text. */
 const WIDE_SHADOW_PX = 8;
 
+/** Corners with a larger radius can cut off text. */
+const ROUND_PX = 20;
+
+const hasBackground = ({ backgroundColor, backgroundImage }: CSSStyleDeclaration) =>
+  backgroundColor !== "rgba(0, 0, 0, 0)" || backgroundImage !== "none";
+
 const join = (a: Box, b: Box): Box => ({
   left: Math.min(a.left, b.left),
   top: Math.min(a.top, b.top),
@@ -73,11 +79,14 @@ export function findCollisions({ doc, view }: OffscreenMail): Collisions {
       range.selectNodeContents(node);
       return Array.from(range.getClientRects(), shrink);
     }).flat();
-    if (!areApart(inner)) collisions.add(element);
-    const { display, overflowX, overflowY, boxShadow } = view.getComputedStyle(element);
+    const style = view.getComputedStyle(element);
+    const { display, overflowX, overflowY, boxShadow, zIndex } = style;
+    if (!areApart(inner) || zIndex.startsWith("-")) collisions.add(element);
     if (display === "none" || display === "contents") return inner;
     // The lines of a text that begins in one line and ends in another are no rectangle.
-    if (display === "inline" && inner.length > 0) return inner;
+    if (display === "inline" && inner.length > 0) {
+      return hasBackground(style) ? Array.from(element.getClientRects(), shrink) : inner;
+    }
     const own = element.getBoundingClientRect();
     const shadow = boxShadow === "none" ? null : shadowReach(boxShadow);
     if (shadow !== null) {
@@ -92,13 +101,18 @@ export function findCollisions({ doc, view }: OffscreenMail): Collisions {
       return [inner.reduce(join, shaded)];
     }
     const whole = inner.reduce<Box>(join, own);
-    if (overflowX === "visible" && overflowY === "visible") return [whole];
-    const isCut =
+    const sticksOut =
       whole.left < own.left - TOLERANCE_PX ||
       whole.top < own.top - TOLERANCE_PX ||
       whole.right > own.right + TOLERANCE_PX ||
       whole.bottom > own.bottom + TOLERANCE_PX;
-    if (isCut) collisions.add(element);
+    if (overflowX === "visible" && overflowY === "visible") {
+      // Such text isn't on the element's own background.
+      if (sticksOut && hasBackground(style)) collisions.add(element);
+      return [whole];
+    }
+    const isRound = (style.borderRadius.match(/[\d.]+/g) ?? []).some((radius) => Number(radius) > ROUND_PX);
+    if (sticksOut || isRound) collisions.add(element);
     return [own];
   };
   measure(doc.body);

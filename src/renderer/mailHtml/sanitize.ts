@@ -21,9 +21,9 @@ const CLEANING: Config = {
   ADD_URI_SAFE_ATTR: ["background"],
   FORBID_TAGS: words(`
     script iframe object embed form input button textarea select link meta base svg math`),
-  // The last two have a meaning in the editor, where text copied from a mail may be pasted.
+  // The last three have a meaning in the editor, where text copied from a mail may be pasted, or in quoted mail.
   FORBID_ATTR: words(`
-    onerror onload onclick onmouseover formaction srcset ping data-pm-slice data-zm47-signature`),
+    onerror onload onclick onmouseover formaction srcset ping data-pm-slice data-zm47-signature data-zm47-quoted`),
   ALLOW_DATA_ATTR: true,
   // Keeps the style elements in a mail's head, where most newsletters have their design.
   FORCE_BODY: true,

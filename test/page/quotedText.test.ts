@@ -68,6 +68,7 @@ const SHEETS = [
   "@keyframes h { to { opacity: 0 } } .k { animation: h 1ms forwards }",
   "@keyframes h { from, to { opacity: 0 } } .k { animation: h 25s }",
   ".k { color: #fff; background: #000; height: 0 }",
+  "img + .a ~ .k { display: none }",
   // The reader overrides these.
   ".k { clip-path: inset(100%) }",
   ".k { mask: linear-gradient(transparent, transparent) }",
@@ -77,8 +78,10 @@ const SHEETS = [
   "@font-face { font-family: x; src: local('DejaVu Sans'); size-adjust: 0% } .k { font-family: x }",
 ];
 
+const PIXEL = '<img data-zm47-pixel="1" src="https://pixel.invalid/" width="1" height="1" alt="">';
+
 const HIDDEN = [
-  ...SHEETS.map((css) => `<style>${css}</style><p class="a">Hello</p><p class="k">Secret</p>`),
+  ...SHEETS.map((css) => `<style>${css}</style>${PIXEL}<p class="a">Hello</p><p class="k">Secret</p>`),
   `<p>Hello</p><div style="position: relative">Secret<div style="${COVER}; background: #fff"></div></div>`,
   `<p>Hello</p><div style="position: relative">Secret<div style="${COVER}; box-shadow: inset 0 0 0 99px #fff"></div></div>`,
   `<p>Hello</p><div style="position: relative">Secret<div style="${COVER}; color: #fff; font-size: 30px; line-height: 20px">██████</div></div>`,
@@ -96,6 +99,7 @@ test("text that the reader can't see is never quoted", async () => {
   for (const html of HIDDEN) {
     const quoted = await quote(html);
     expect(quoted).toContain("Hello");
+    expect(quoted).not.toContain("pixel");
     const shown = await isShown(html, "Secret");
     if (quoted.includes("Secret") !== shown) differing.push(html);
     if (!shown) hidden++;

@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { cpuTime } from "../../../test/fixtures/cpuTime";
 import { HOSTS } from "../hosts";
-import { injectTracking, stripTracking } from "./marks";
+import { disarmTracking, injectTracking, stripTracking } from "./marks";
 
 const service = "https://marks.example/";
 const marks = { serviceBase: service, token: "abc-DEF_1", pixel: true, links: true };
@@ -44,6 +44,13 @@ describe("taking marks out", () => {
   it("recognises marks from our other services", () => {
     const marked = injectTracking("<p>x</p>", { ...marks, serviceBase: HOSTS.tracking });
     expect(stripTracking(marked.replace(' data-zm47-pixel="1"', ""), service)).toBe("<p>x</p>");
+  });
+
+  it("can leave pictures in their places that report nothing", () => {
+    const disarmed = disarmTracking(injectTracking("<p>x</p>", marks), service);
+    expect(disarmed).toMatch(/^<p>x<\/p><img /);
+    expect(disarmed).not.toContain(service);
+    expect(stripTracking(disarmed, service)).toBe("<p>x</p>");
   });
 
   it.each([

@@ -55,14 +55,26 @@ function addPixel(html: string, { serviceBase, token }: TrackingMarks): string {
 }
 
 /** Removes all our marks, whichever service they lead to: quoted mail must not report to its first sender. */
-export function stripTracking(html: string, serviceBase: string): string {
+export const stripTracking = (html: string, serviceBase: string): string =>
+  replaceMarks(html, serviceBase, () => "");
+
+/**
+ * The same, but each pixel leaves a picture that can't be loaded. A mail's style sheets can tell whether there is one, and
+ * the composer has to see the mail as its reader did. It removes the pictures then.
+ */
+export const disarmTracking = (html: string, serviceBase: string): string =>
+  replaceMarks(html, serviceBase, (pixel) =>
+    pixel.replace(IMAGE_SOURCE, ' data-zm47-pixel="1" src="https://pixel.invalid/"'),
+  );
+
+function replaceMarks(html: string, serviceBase: string, replacePixel: (pixel: string) => string): string {
   const bases = trackingBases(serviceBase);
   const isPixel = (image: string) => {
     const [, doubleQuoted, singleQuoted] = IMAGE_SOURCE.exec(image) ?? [];
     const source = doubleQuoted ?? singleQuoted ?? "";
     return PIXEL_MARK.test(image) || bases.some((base) => startsWithIgnoringCase(source, `${base}/p/`));
   };
-  const withoutPixels = mapStartTags(html, "img", (image) => (isPixel(image) ? "" : image));
+  const withoutPixels = mapStartTags(html, "img", (image) => (isPixel(image) ? replacePixel(image) : image));
   return withoutPixels.replace(LINK_MARK, (whole, quote: string, address: string, encoded: string) => {
     const isOurs = bases.some(
       (base) =>

@@ -141,7 +141,8 @@ describe("replies", () => {
     const draft = await program.engine.compose.quoteFor("m", "forward");
     expect(draft).toMatchObject({ subject: "Fwd: Plan", to: [], inReplyTo: null, references: [] });
     expect(draft.html).toMatch(/^<p><\/p><p><\/p><div data-zm47-signature=""><b>Me<\/b><\/div><br><p>-{10} /);
-    expect(draft.html).toMatch(/From: someone<br>.*<p>Hello<\/p><\/blockquote>$/);
+    expect(draft.html).toMatch(/From: someone<br>.*<p>Hello<\/p><img[^>]*><\/blockquote>$/);
+    expect(draft.html).not.toContain("marks.example");
   });
 });
 

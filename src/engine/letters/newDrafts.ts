@@ -12,7 +12,7 @@ import type { Draft, DraftAttachment, QuotedMail } from "../../common/records/dr
 import type { Attachment, EmailAddress, MessageBody, MessageSummary } from "../../common/records/messages";
 import { neutraliseSignatureMarkers, signatureFor, wrapSignatureHtml } from "../../common/signatures";
 import { linesToHtml } from "../../common/textToHtml";
-import { stripTracking } from "../../common/tracking/marks";
+import { disarmTracking, stripTracking } from "../../common/tracking/marks";
 import { dataUrl } from "../../core/files/dataUrl";
 import { newId, nowIso } from "../../core/ids";
 import { messageIdsIn } from "../../core/mime/messageId";
@@ -81,7 +81,7 @@ export async function quoteFor(
   draft.secure = inheritedSecureOptions(account, draft.identityEmail, body?.security);
   draft.quoted = quotedMail(message, body);
 
-  const html = neutraliseSignatureMarkers(originalHtml(context, body));
+  const html = neutraliseSignatureMarkers(originalHtml(context, body, disarmTracking));
   const { embedded, rest } = splitInlinePictures(html, attachments);
   const pictured = embedCidPictures(context, html, embedded);
   // A reply works without the pictures it quotes; a forwarded message must be complete.
@@ -154,7 +154,7 @@ export async function draftFromMessage(
     messageId,
     ({ to, cc, bcc }) => [...to, ...cc, ...bcc],
   );
-  const html = originalHtml(context, body);
+  const html = originalHtml(context, body, stripTracking);
   const { embedded, rest } = splitInlinePictures(html, attachments);
   const { html: pictured, tooLarge } = await embedCidPictures(context, html, embedded);
   const inReplyTo = messageIdsIn(body?.headers["in-reply-to"])[0] ?? null;
@@ -222,9 +222,13 @@ const disableSheets = (html: string) => html.replace(/<style(?=[\s/>])/gi, "<sty
  * An attacker can wrap a picture's address around the encrypted text without knowing it, so that loading the picture
  * sends them the text. So neither the composer nor the recipients of the new letter may load it.
  */
-function originalHtml({ store }: EngineContext, body: MessageBody | null): string {
+function originalHtml(
+  { store }: EngineContext,
+  body: MessageBody | null,
+  removeTracking: typeof stripTracking,
+): string {
   if (!body?.html?.trim()) return linesToHtml(body?.text ?? "");
-  const html = disableSheets(stripTracking(body.html, store.getSettings().trackingServiceUrl));
+  const html = disableSheets(removeTracking(body.html, store.getSettings().trackingServiceUrl));
   return body.security?.decrypted ? blockRemotePictures(html) : html;
 }
 

@@ -23,6 +23,8 @@ export function readQuotedMail(html: string): HTMLElement {
     addEmptyLines(spaced);
     return unseen.isCutShort;
   });
+  // `disarmTracking` leaves these in the place of tracking pixels.
+  for (const pixel of body.querySelectorAll("img[data-zm47-pixel]")) pixel.remove();
   // Readers see these words only if they look for them.
   for (const picture of body.querySelectorAll("img")) picture.removeAttribute("title");
   if (isShortened || isCutShort) {

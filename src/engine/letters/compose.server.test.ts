@@ -440,6 +440,11 @@ describe("sending", () => {
     await eventually(() => program.store.listOutbox()[0]?.lastError);
     expect(compose.cancelSend(draft.id)).toBe(true);
     expect(await compose.openDraft(copy!.id)).toMatchObject({ id: draft.id });
+    // The other devices still have the draft.
+    imap.restore();
+    program.engine.wakeAll();
+    await eventually(() => program.store.countOutbox() === 0);
+    expect(await onServer("Drafts", you)).toHaveLength(1);
     imap.close();
   });
 

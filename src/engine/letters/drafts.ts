@@ -203,7 +203,7 @@ export class Drafts implements EngineService {
     inBackground(() => this.uploadCopy(draft));
   }
 
-  private async uploadCopy(draft: Draft): Promise<void> {
+  async uploadCopy(draft: Draft): Promise<void> {
     if (hasContent(draft)) {
       await this.copies.queueUpload(draft, await this.context.store.readDraftPictures(draft.id));
     }

@@ -252,8 +252,11 @@ export class Sending implements EngineService {
     }
     this.states.clear(draftId);
     const draft = store.getDraftWithoutPictures(draftId);
-    if (draft) this.drafts.saveLocally({ ...draft, sendAt: null });
-    if (draft) this.drafts.refreshDraftList(draft.accountId);
+    if (!draft) return true;
+    const returnedDraft = this.drafts.saveLocally({ ...draft, sendAt: null });
+    this.drafts.refreshDraftList(draft.accountId);
+    // Queuing the letter has removed its copy from the server.
+    inBackground(() => this.drafts.uploadCopy(returnedDraft));
     return true;
   }
 

@@ -8,14 +8,20 @@ export type MailTraits = Pick<MessageSummary, "messageId" | "size" | "date" | "s
 /** A message as a plain listing of its folder describes it. */
 export type ListedMail = MailTraits & FlagUpdate;
 
-/**
- * A key that is equal only for the same message. Of the subject it has the ASCII letters: the others can be unreadable in
- * the server's list, while the stored row has them.
- */
+/** A key that is equal only for the same message. */
 export const traitsKey = ({ messageId, size, date, subject }: MailTraits) =>
-  `${messageId}\n${size}\n${date}\n${subject.replace(NOT_ASCII, "")}`;
+  `${messageId}\n${size}\n${date}\n${legibleSubject(subject)}`;
 
-const NOT_ASCII = /[^ -~]+/g;
+/**
+ * The part of a subject that is the same in the server's list, where other letters can be unreadable, and in the stored
+ * row, which has them. In Chinese and Japanese charsets, half of a letter can look like an ASCII letter, but not like a
+ * digit.
+ */
+const legibleSubject = (subject: string) =>
+  NOT_ASCII.test(subject) ? subject.replace(NO_DIGIT_OR_SIGN, "") : subject;
+
+const NOT_ASCII = /[^ -~]/;
+const NO_DIGIT_OR_SIGN = /[^!-?]+/g;
 
 export const isSameMail = (one: MailTraits, other: MailTraits): boolean =>
   traitsKey(one) === traitsKey(other);

@@ -11,8 +11,12 @@ import { inSlices, joinInTurns } from "../turns";
 /** Programs declare it for any text, above all for Thai, and no text is invalid in it. */
 const WESTERN = "windows-1252";
 const THAI = "windows-874";
-/** No Western text has three accented letters in a row. */
-const THAI_WORD = /[\u0e01-\u0e5b]{3}/;
+/**
+ * In Western charsets, the letters up to U+0E1F are signs such as "¡" and "»", and the others are accented letters. No
+ * Western text mixes the two within a word, or has four accented letters in a row. But "¡¡¡" and "åäö" are common.
+ */
+const THAI_WORD =
+  /[\u0e01-\u0e1f][\u0e20-\u0e5b]+[\u0e01-\u0e1f]|[\u0e20-\u0e5b][\u0e01-\u0e1f]+[\u0e20-\u0e5b]|[\u0e01-\u0e5b][\u0e20-\u0e5b]{3}/;
 
 /** Reads a header that isn't UTF-8 in the charset of the message's text, which can be missing or wrong. */
 export function decodeHeader(header: Uint8Array, charset: string | null | undefined): string {
@@ -28,8 +32,15 @@ function decodeField(field: Buffer, charset: string | null | undefined): string 
   const text = declared && declared.encoding !== WESTERN ? decode(declared, field) : null;
   // In UTF-16, the field would swallow its own name and the line break.
   if (text?.startsWith(field.toString("latin1", 0, field.indexOf(":") + 1))) return text;
+  if (isMostlyUtf8(field)) return field.toString();
   const thai = decode(decoderFor(THAI), field);
   return thai && THAI_WORD.test(thai) ? thai : (decode(decoderFor(WESTERN), field) ?? "");
+}
+
+/** Whether only a few letters are damaged, as when a program has cut a text off or folded it in the middle of a letter. */
+function isMostlyUtf8(field: Buffer): boolean {
+  const letters = field.toString().match(/[^\p{ASCII}]/gu) ?? [];
+  return letters.filter((letter) => letter === "\ufffd").length < letters.length / 2;
 }
 
 /** Null if the charset is missing or unknown. */

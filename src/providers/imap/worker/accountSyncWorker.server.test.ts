@@ -541,12 +541,14 @@ it("reads subjects and names in the charset of the text, also those that an earl
     const code = letter.charCodeAt(0);
     return code < 0x80 ? code : code - 0x0e00 + 0xa0;
   });
-  await mailbox.servers.deliver(mailbox.user, mailbox.mail("plain"), thai);
+  const encoded = mailbox.mail("=?utf-8?Q?Caf=C3=A9_=EF=BF=BD?=");
+  await mailbox.servers.deliver(mailbox.user, encoded, thai);
   const test = mailbox.worker();
   await test.worker.syncNow();
   const subject = "ประชุม พรุ่งนี้";
   const { id, from, to } = test.message("inbox", subject);
   expect([from, ...to].map((person) => person?.name)).toEqual(["สมชาย", "มานี", "Ann"]);
+  expect(test.list("inbox").map((message) => message.subject)).toContain("Café \ufffd");
 
   test.db.stmt("UPDATE messages SET subject = '\ufffd\ufffd', from_json = NULL").run();
   await test.worker.fetchBody(id);

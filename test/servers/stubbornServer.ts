@@ -1,9 +1,5 @@
 import type { Socket } from "node:net";
-import { setTimeout as sleep } from "node:timers/promises";
 import { Relay } from "./relay";
-
-/** Operations in progress on the server finish within this time. */
-const ENDING_MS = 200;
 
 /** A relay that makes a mail server misbehave: it refuses commands and doesn't report the UIDs of new copies. */
 export class StubbornServer extends Relay {
@@ -22,26 +18,33 @@ export class StubbornServer extends Relay {
   renumbers = false;
   refusals = 0;
   private readonly clients = new Set<Socket>();
+  private readonly serverSockets = new Set<Socket>();
   private isDown = false;
   private renumberings = 0;
 
-  /** Disconnects and refuses all clients while `work` runs. */
+  /** Disconnects and refuses all clients while `work` runs. Before that, the server finishes what it has begun. */
   async takeDown(work: () => unknown): Promise<void> {
     this.isDown = true;
     for (const client of this.clients) client.destroy();
-    await sleep(ENDING_MS);
+    const closings = [...this.serverSockets].map(
+      (socket) => new Promise((resolve) => socket.once("close", resolve)),
+    );
+    await Promise.all(closings);
     await work();
     this.isDown = false;
   }
 
   protected join(client: Socket): void {
     const server = this.callServer();
+    this.serverSockets.add(server);
+    server.on("close", () => this.serverSockets.delete(server));
     if (this.isDown) client.destroy();
     this.clients.add(client);
     client.on("close", () => this.clients.delete(client));
-    client.on("error", () => server.destroy());
+    client.on("error", () => server.end());
     server.on("error", () => client.destroy());
-    client.on("close", () => server.destroy());
+    // The server closes its side once it has finished the command in progress.
+    client.on("close", () => server.end());
     server.on("close", () => client.destroy());
     client.on("data", (data) => {
       // A client that waits for each reply writes one command at a time.

@@ -329,6 +329,37 @@ test("a picture is inserted into the text, resized there, and sent to the core o
   expect(Object.values(held[0]![1] as object)).toEqual([expect.stringMatching(/^data:image\/jpeg;base64,/)]);
 });
 
+test("a picture that is cut while it is being prepared can be pasted into another letter", async () => {
+  await open();
+  await page.evaluate(`{
+    const decode = createImageBitmap;
+    const ready = new Promise((resolve) => (window.finishPictures = resolve));
+    window.createImageBitmap = (...args) => ready.then(() => decode(...args));
+  }`);
+  await openDraft({ id: "first", html: "<p>Look</p>" });
+  await editor().click();
+  await paste(`
+    const canvas = new OffscreenCanvas(50, 50);
+    canvas.getContext("2d");
+    data.items.add(new File([await canvas.convertToBlob()], "house.png", { type: "image/png" }));
+  `);
+  await page.keyboard.press("Control+a");
+  await page.keyboard.press("Control+x");
+  await tool("Discard draft").click();
+  await editor().waitFor({ state: "detached" });
+  await openDraft({ id: "second", subject: "Look", to: [ANN] });
+  await editor().click();
+  await page.keyboard.press("Control+v");
+  await page.evaluate("finishPictures()");
+  await editor().locator("img[width='50']").waitFor();
+  await page.keyboard.press("Control+v");
+  await page.keyboard.press("Control+Enter");
+  await editor().waitFor({ state: "detached" });
+  const [held] = (await asked("compose:holdPictures")).map(([, pictures]) => Object.keys(pictures as object));
+  const { html } = await lastDraft("compose:send");
+  expect(html.match(/(?<=<img src=")[^"]*/g)).toEqual([...held!, ...held!]);
+});
+
 test("answering does not fetch the sender's pictures", async () => {
   await open();
   const requests: string[] = [];
@@ -484,7 +515,8 @@ test("changing the sender changes the signature, but only if the core agrees", a
 test("what is switched and added while the core is busy goes out with the letter, or stops it", async () => {
   await open();
   const { store, engine } = core.program;
-  store.bumpContact({ name: "Carol", email: "carol@x.example" }, 1);
+  store.bumpContact({ name: "Carol", email: "carol@x.example" }, 9);
+  store.bumpContact({ name: "Carl", email: "carl@x.example" }, 1);
   const other = engine.accounts.list()[1]!;
   const pgp = { fingerprint: "ab12", signByDefault: true, encryptByDefault: false };
   engine.accounts.update("a2", { identities: other.identities.map((own) => ({ ...own, pgp })) });
@@ -496,14 +528,19 @@ test("what is switched and added while the core is busy goes out with the letter
   slowly("compose:changeFrom", engine.compose.changeFrom);
   slowly("compose:suggest", engine.compose.suggest);
   slowly("compose:saveFile", engine.compose.saveFile);
+  core.answer("security:capabilities", () => new Promise(() => {}));
   const pasteFile = () => paste(`data.items.add(new File(["Plan"], "plan.txt", { type: "text/plain" }));`);
 
   await openDraft({ subject: "Plan", to: [ANN], secure: { mode: "pgp", sign: true, encrypt: false } });
   await page.getByRole("button", { name: /^From: / }).click();
   await page.getByRole("option").last().click();
   await choice("Sign").click();
-  await to().pressSequentially("car");
-  await page.keyboard.press("Tab");
+  await choice("Encrypt").click();
+  // Entered again, since nothing has appeared yet.
+  for (const _ of [1, 2]) {
+    await to().pressSequentially("car");
+    await page.keyboard.press("Tab");
+  }
   await editor().click();
   await pasteFile();
   await page.keyboard.press("Control+Enter");
@@ -512,7 +549,7 @@ test("what is switched and added while the core is busy goes out with the letter
     accountId: "a2",
     to: [ANN, { name: "Carol", email: "carol@x.example" }],
     attachments: [{ filename: "plan.txt" }],
-    secure: { mode: "pgp", sign: false },
+    secure: { mode: "pgp", sign: false, encrypt: true },
   });
 
   // Whoever discards it meanwhile stops it, and Escape keeps what is being added.

@@ -95,7 +95,9 @@ export class Drafts implements EngineService {
       return draft;
     }
     const isNew = !this.context.store.getDraftMetadata(draft.id);
-    const saved = this.saveLocally(isInterrupted ? { ...draft, sendError: interruptedNote() } : draft);
+    // An incomplete letter must not leave at its scheduled time, before the user has seen the note.
+    const interrupted = isInterrupted && { sendError: interruptedNote(), sendAt: null };
+    const saved = this.saveLocally({ ...draft, ...interrupted });
     if (!saved.remoteDraftId && (push || isNew)) this.refreshDraftList(saved.accountId);
 
     if (copyToServer && (push || this.copies.isUploadDue(draft.id)) && hasContent(saved))

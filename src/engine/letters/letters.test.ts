@@ -185,6 +185,14 @@ describe("a letter that is being sent", () => {
     expect(queued("send")).toHaveLength(1);
     expect(await compose.getDraft(draft.id)).toMatchObject({ text: "Our price is 700" });
   });
+
+  it("waits for the user if the program quit before it was complete", async () => {
+    const { compose } = program.engine;
+    const { id } = await compose.saveDraft(write({ sendAt: inSeconds(-1) }), { isInterrupted: true });
+    await program.scheduled.tick();
+    expect(queued("send")).toEqual([]);
+    expect(compose.listInterrupted()).toEqual([id]);
+  });
 });
 
 it("while locked, only letters that were open are saved, and their send time is kept", async () => {

@@ -79,7 +79,7 @@ export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }:
   const saveError = useAutosave(openDraft);
   useSenderFallback(openDraft, editor, setError);
   usePluginOperations(openDraft, editor);
-  const { closing, close, discard } = useClosing(openDraft, editor, setError);
+  const { closing, close, discard, finishBeforeQuit } = useClosing(openDraft, editor, setError);
   const closeIfAllowed = () => {
     if (canClose()) void close();
     else setError(t("snooze.futureOnly"));
@@ -94,7 +94,8 @@ export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }:
   useEffect(() =>
     registerComposeWindow(draft.id, {
       close: closeIfAllowed,
-      finishBeforeQuit: () => openDraft.finishBeforeQuit(),
+      finishBeforeQuit,
+      changeSlowly: (work) => openDraft.changeSlowly(work),
     }),
   );
 

@@ -71,6 +71,8 @@ export function useClosing(openDraft: OpenDraft, editor: Editor, setError: (mess
   };
 
   const saveAndRemove = async () => {
+    // It was discarded meanwhile, and may be open again in a new window.
+    if (!openDraft.findInStore()) return;
     const last = readDraftToKeep();
     // A letter that is being sent is stored by the send itself.
     if (last && !openDraft.isSending) {
@@ -88,5 +90,12 @@ export function useClosing(openDraft: OpenDraft, editor: Editor, setError: (mess
     await useStore.getState().discardDraft(openDraft.current.id, last);
   };
 
-  return { closing, close, discard };
+  /** Says what the quit waits for. */
+  const finishBeforeQuit = async () => {
+    setClosing(openDraft.isChanging);
+    await openDraft.finishBeforeQuit();
+    setClosing(false);
+  };
+
+  return { closing, close, discard, finishBeforeQuit };
 }

@@ -17,12 +17,12 @@ const urlByDataUrl = new Map<string, string>();
 /** The pictures that the core already has, by draft. */
 const sentPictures = new Map<string, Set<string>>();
 
-/** Pictures that have their place in a text while they are still being prepared. */
-const unfinishedPictures = new Set<string>();
-/** What became of them: the letter's undo history can still bring back the first URL. */
+/** Pictures that have their place in a text while they are still being prepared. The promises settle when they are ready. */
+const unfinishedPictures = new Map<string, Promise<void>>();
+/** What became of them: an undo or a paste can still bring back the first URL. */
 const finishedPictures = new Map<string, FinishedPicture>();
 
-export interface FinishedPicture {
+interface FinishedPicture {
   url: string;
   width: number | null;
 }
@@ -35,7 +35,8 @@ export function holdPicture(src: string): string {
   const known = urlByDataUrl.get(src);
   if (known) return known;
   // A blob URL from another page can't be resolved, here or by the recipient.
-  if (src.startsWith("blob:") && !pictureByUrl.has(src) && !unfinishedPictures.has(src)) return "";
+  const isFromHere = pictureByUrl.has(src) || unfinishedPictures.has(src) || finishedPictures.has(src);
+  if (src.startsWith("blob:") && !isFromHere) return "";
   const [start, type] = DATA_URL.exec(src) ?? [];
   if (start === undefined) return src;
   try {
@@ -50,25 +51,28 @@ export function holdPicture(src: string): string {
 }
 
 /**
- * Returns a URL for a picture that is still being prepared; call `finishPicture` or `forgetPicture` afterwards. Until then
- * it shows nothing: drawing a huge original would block the window.
+ * Returns a URL for a picture that is still being prepared. Until it is ready, the URL shows nothing: drawing a huge
+ * original would block the window.
  */
-export function addUnfinishedPicture(): string {
+export function addUnfinishedPicture(preparing: Promise<{ src: string; width: number | null }>): string {
   const url = URL.createObjectURL(new Blob());
-  unfinishedPictures.add(url);
+  const finish = async () => {
+    try {
+      const { src, width } = await preparing;
+      finishedPictures.set(url, { url: holdPicture(src), width });
+    } finally {
+      unfinishedPictures.delete(url);
+      URL.revokeObjectURL(url);
+    }
+  };
+  unfinishedPictures.set(url, finish());
   return url;
 }
 
-export function finishPicture(unfinishedUrl: string, dataUrl: string, width: number | null): void {
-  finishedPictures.set(unfinishedUrl, { url: holdPicture(dataUrl), width });
-  forgetPicture(unfinishedUrl);
-}
-
-export function forgetPicture(unfinishedUrl: string): void {
-  unfinishedPictures.delete(unfinishedUrl);
-  URL.revokeObjectURL(unfinishedUrl);
-}
-
+/** Whether there have been any since the page was loaded. */
+export const hasPreparedPictures = () => unfinishedPictures.size + finishedPictures.size > 0;
+/** Settles when the picture is ready; undefined if it isn't being prepared. */
+export const unfinishedPictureOf = (url: string) => unfinishedPictures.get(url);
 export const finishedPictureOf = (url: string) => finishedPictures.get(url);
 
 /** The HTML as it can be saved meanwhile. */

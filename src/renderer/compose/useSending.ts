@@ -1,4 +1,4 @@
-import { type Dispatch, type SetStateAction, useEffect, useState } from "react";
+import { type Dispatch, type SetStateAction, useEffect, useRef, useState } from "react";
 import type { Draft } from "../../common/records/drafts";
 import { isValidEmail } from "../format/addresses";
 import { type Translate, useLocale, useT } from "../i18n/useT";
@@ -24,12 +24,16 @@ interface SendingOptions {
 }
 
 /** Takes a letter from the Send button to the core. */
-export function useSending(draft: OpenDraft, { size, schedule, setError }: SendingOptions) {
+export function useSending(draft: OpenDraft, options: SendingOptions) {
+  const { setError } = options;
+  /** The send time and the size limit can change while the letter waits to be sent. */
+  const latest = useRef(options);
+  latest.current = options;
   const t = useT();
   const locale = useLocale();
   const [sending, setSending] = useState(false);
   useClearWhenSolved(recipientError(draft.current, t), setError);
-  useClearWhenSolved(timeError(schedule, t), setError);
+  useClearWhenSolved(timeError(options.schedule, t), setError);
 
   /** `force` sends the letter even if it is too big. */
   async function send(force = false): Promise<void> {
@@ -51,7 +55,8 @@ export function useSending(draft: OpenDraft, { size, schedule, setError }: Sendi
     await draft.finishSlowChanges();
     await whenUnlocked();
     if (!draft.isWanted(attempt)) return;
-    const problem = draft.takeMissing() ?? recipientError(draft.current, t) ?? timeError(schedule, t);
+    const problem =
+      draft.takeMissing() ?? recipientError(draft.current, t) ?? timeError(latest.current.schedule, t);
     setError(problem);
     if (problem) return;
     attempt.isAsking = true;
@@ -75,6 +80,7 @@ export function useSending(draft: OpenDraft, { size, schedule, setError }: Sendi
    */
   async function resolveOversize(): Promise<boolean> {
     const letter = currentLetter();
+    const { size } = latest.current;
     const { limit } = size;
     if (!limit || sizeState(letter, limit).verdict !== "over") return true;
     const { id, attachments } = letter;
@@ -94,6 +100,7 @@ export function useSending(draft: OpenDraft, { size, schedule, setError }: Sendi
   }
 
   function currentLetter(): Draft {
+    const { schedule } = latest.current;
     return {
       ...toOutgoing(draft.current),
       sendAt: schedule ? new Date(schedule).toISOString() : null,

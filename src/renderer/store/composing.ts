@@ -24,6 +24,8 @@ interface ComposeWindow {
   /** Closes the letter as its close button does: nothing that is still being added is lost. */
   close(): void;
   finishBeforeQuit(): Promise<void>;
+  /** Runs work that may change the letter, which is neither sent nor closed before it ends. Shows a failure in the letter. */
+  changeSlowly(work: () => Promise<void>): Promise<unknown>;
 }
 const composeWindows = new Map<string, ComposeWindow>();
 
@@ -34,6 +36,8 @@ export function registerComposeWindow(draftId: string, composeWindow: ComposeWin
     if (composeWindows.get(draftId) === composeWindow) composeWindows.delete(draftId);
   };
 }
+
+export const findComposeWindow = (draftId = "") => composeWindows.get(draftId);
 
 /** Lets open letters be sent or completed before the program quits. */
 export function subscribeToQuit(): void {

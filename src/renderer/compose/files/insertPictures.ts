@@ -3,7 +3,12 @@ import { closeHistory } from "@tiptap/pm/history";
 import type { SelectionBookmark, Transaction } from "@tiptap/pm/state";
 import { t } from "../../i18n/t";
 import type { SlowlyChanged } from "../OpenDraft";
-import { addUnfinishedPicture, finishedPictureOf, finishPicture, forgetPicture } from "../pagePictures";
+import {
+  addUnfinishedPicture,
+  finishedPictureOf,
+  hasPreparedPictures,
+  unfinishedPictureOf,
+} from "../pagePictures";
 import { inlineImage } from "./inlineImage";
 
 /** Where the cursor or selection was, while the user writes on. */
@@ -47,29 +52,47 @@ export class KeptSelection {
  * Inserts pictures at the cursor in the same tick, like any pasted content, so that typing and undo go on from there.
  * Their alternative text shows while they are prepared, which can take seconds.
  */
-export function insertPictures(draft: SlowlyChanged, editor: Editor, pictures: readonly File[]): void {
+export function insertPictures(editor: Editor, pictures: readonly File[]): void {
   const chain = editor.chain().command(({ tr }) => Boolean(closeHistory(tr)));
   for (const picture of pictures) {
-    const url = addUnfinishedPicture();
-    chain.insertPicture({ src: url, alt: picture.name.replace(/\.[^.]*$/, ""), width: null });
-    void draft.changeSlowly(async ({ calledOff }) => {
-      try {
-        const { src, width } = await Promise.race([inlineImage(picture), calledOff]);
-        if (editor.isDestroyed) return forgetPicture(url);
-        finishPicture(url, src, width);
-        showFinishedPictures(editor);
-      } catch {
-        if (!editor.isDestroyed) removePicture(editor, url);
-        forgetPicture(url);
-        throw new Error(t("editor.imageFailed"));
-      }
-    });
+    const src = addUnfinishedPicture(inlineImage(picture));
+    chain.insertPicture({ src, alt: picture.name.replace(/\.[^.]*$/, ""), width: null });
   }
   chain.scrollIntoView().run();
 }
 
-/** Replaces pictures by what will be sent. Call it after an undo or redo, too, which can bring back the first version. */
-export function showFinishedPictures({ state, view }: Editor): void {
+/** The pictures that each letter waits for. */
+const awaitedPictures = new WeakMap<Editor, Set<string>>();
+
+/**
+ * Makes the letter wait for every picture in its text that is still being prepared. Call it after each change: an undo or a
+ * paste can bring one back, and it may have been copied from another letter.
+ */
+export function finishPictures(draft: SlowlyChanged, editor: Editor): void {
+  if (!hasPreparedPictures()) return;
+  showFinishedPictures(editor);
+  const awaited = awaitedPictures.get(editor) ?? new Set();
+  awaitedPictures.set(editor, awaited);
+  editor.state.doc.descendants(({ type, attrs: { src } }) => {
+    const unfinished = type.name === "image" && !awaited.has(src) && unfinishedPictureOf(src);
+    if (!unfinished) return;
+    awaited.add(src);
+    void draft.changeSlowly(async ({ calledOff }) => {
+      try {
+        await Promise.race([unfinished, calledOff]);
+        if (!editor.isDestroyed) showFinishedPictures(editor);
+      } catch {
+        if (!editor.isDestroyed) removePicture(editor, src);
+        throw new Error(t("editor.imageFailed"));
+      } finally {
+        awaited.delete(src);
+      }
+    });
+  });
+}
+
+/** Replaces pictures by what will be sent. */
+function showFinishedPictures({ state, view }: Editor): void {
   const { tr, doc } = state;
   doc.descendants((node, position) => {
     const finished = node.type.name === "image" && finishedPictureOf(node.attrs.src);

@@ -16,12 +16,13 @@ const suggest = (prefix: string) => mail.compose.suggest(prefix);
 
 /** Adds the person who best matches a name. If nobody does, the name is kept as an address that isn't valid. */
 function addByName(draft: SlowlyChanged, field: "to" | "cc" | "bcc", name: string): void {
+  const recipientsBefore = draft.current[field];
   void draft.changeSlowly(async (letter) => {
     const found = await suggest(name);
-    const recipients = letter.current[field];
-    const best = found.find((person) => !isAmong(recipients, person));
+    // Who enters a name again because nothing has appeared yet means the same person, not the next best.
+    const best = found.find((person) => !isAmong(recipientsBefore, person));
     const added = best ? [{ name: best.name, email: best.email }] : parseAddresses(name);
-    letter.patch({ [field]: joinRecipients(recipients, added) });
+    letter.patch({ [field]: joinRecipients(letter.current[field], added) });
   });
 }
 

@@ -19,11 +19,15 @@ function recipientsOf({ to, cc, bcc }: Draft): string[] {
 /** Asks the core again whenever the recipients change; only the latest answer is used. */
 function useCapabilities(identityEmail: string, recipients: readonly string[]) {
   const [capabilities, setCapabilities] = useState<SecureCapabilities | null>(null);
+  const [isAsking, setAsking] = useState(true);
   const latestRequest = useRef(0);
   const refresh = useCallback(async () => {
     const question = ++latestRequest.current;
+    setAsking(true);
     const response = await mail.security.capabilities(identityEmail, [...recipients]).catch(() => null);
-    if (response && question === latestRequest.current) setCapabilities(response);
+    if (question !== latestRequest.current) return;
+    setAsking(false);
+    if (response) setCapabilities(response);
   }, [identityEmail, recipients]);
   useEffect(() => {
     void refresh();
@@ -34,7 +38,7 @@ function useCapabilities(identityEmail: string, recipients: readonly string[]) {
       latestRequest.current++;
     };
   }, [refresh]);
-  return { capabilities, refresh };
+  return { capabilities, isAsking, refresh };
 }
 
 interface SecureComposeProps {
@@ -73,7 +77,7 @@ function SecureControls({ draft, openDraft, methods, onChange }: SecureControlsP
   const t = useT();
   const list = recipientsOf(draft).join();
   const recipients = useMemo(() => (list ? list.split(",") : []), [list]);
-  const { capabilities, refresh } = useCapabilities(draft.identityEmail, recipients);
+  const { capabilities, isAsking, refresh } = useCapabilities(draft.identityEmail, recipients);
   const [lookupEmail, setLookupEmail] = useState<string | null>(null);
   const findButton = useRef<HTMLButtonElement>(null);
 
@@ -121,8 +125,9 @@ function SecureControls({ draft, openDraft, methods, onChange }: SecureControlsP
       <SecurityCheckbox
         checked={choice.encrypt}
         // A letter that is encrypted by default can go unencrypted to a recipient without a key, but only if
-        // the user chooses that.
-        disabled={!canEncrypt && !choice.encrypt}
+        // the user chooses that. While the core still looks for the keys, a click counts: without them, the letter
+        // isn't sent.
+        disabled={!canEncrypt && !isAsking && !choice.encrypt}
         onChange={(encrypt) => change({ encrypt })}
         tip={
           emailsWithoutKey.length > 0

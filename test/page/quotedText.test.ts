@@ -85,6 +85,7 @@ const HIDDEN = [
   `<p>Hello</p><div style="position: relative">Secret<div style="${COVER}; background: #fff"></div></div>`,
   `<p>Hello</p><div style="position: relative">Secret<div style="${COVER}; box-shadow: inset 0 0 0 99px #fff"></div></div>`,
   `<p>Hello</p><div style="position: relative">Secret<div style="${COVER}; color: #fff; font-size: 30px; line-height: 20px">██████</div></div>`,
+  '<style>.s { text-shadow/**/: 0 -20px #fff, 0 -16px #fff, 0 -24px #fff; color: #fff }</style><p>Hello</p><div>Secret</div><div class="s">██████</div>',
   '<p>Hello</p><p>Secret<br><br><span style="background: #fff; padding: 60px 300px">x</span></p>',
   '<p>Hello</p><div style="background: #fff">a<br><span style="position: relative; z-index: -1">Secret</span></div>',
   '<div style="height: 24px; overflow: auto"><div>Hello</div><div>Secret</div></div>',

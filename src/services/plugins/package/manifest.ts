@@ -4,7 +4,7 @@ import { PLUGIN_PERMISSIONS } from "../../../common/plugins/permissions";
 import { SEMVER } from "../../../common/plugins/versions";
 import { PLUGIN_CATEGORIES, type PluginManifest } from "../../../common/records/plugins";
 import { manifestConflicts } from "./manifestConflicts";
-import { posesAsProgram } from "./programName";
+import { hasLetters, posesAsProgram } from "./programName";
 
 export const MANIFEST_FILE = "plugin.json";
 
@@ -28,6 +28,8 @@ const text = (longest: number) => z.string().min(1).max(longest);
 /** For texts that the window shows on their own, or in front of what the plug-in says. */
 const ownName = (longest: number) =>
   text(longest).refine((name) => !posesAsProgram(name), `must not be taken for ${BRAND}'s own name`);
+/** Starts each of the plug-in's messages. After an empty name, they would look like the program's. */
+const speakerName = ownName(60).refine(hasLetters, "must have letters or digits");
 /** Its length is limited because it names a folder. */
 const version = z.string().max(128).regex(SEMVER, "must be a semver version like 1.2.3");
 const shortId = text(64).regex(SHORT_ID, "letters, digits, . _ : - only");
@@ -78,7 +80,7 @@ const manifestSchema = z.strictObject({
     .min(3)
     .max(128)
     .regex(PLUGIN_ID, "must be a lowercase reverse-DNS id like com.example.notes"),
-  name: ownName(60),
+  name: speakerName,
   version,
   publisher: z.object({ name: ownName(80), url: z.url().optional(), email: z.email().optional() }),
   description: text(400),
@@ -102,7 +104,7 @@ const manifestSchema = z.strictObject({
   releaseNotes: z.string().max(2000).optional(),
   localized: z
     .strictObject({
-      th: z.strictObject({ name: ownName(60).optional(), description: text(400).optional() }).optional(),
+      th: z.strictObject({ name: speakerName.optional(), description: text(400).optional() }).optional(),
     })
     .optional(),
   // Another way to write `extensionPoints.settingsPage.entry`.

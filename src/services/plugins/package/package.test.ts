@@ -78,6 +78,7 @@ describe("a manifest", () => {
     ["a permission that can't be made into text", { permissions: [{ toString: 1 }] }],
     ["a length that is no number", { name: { length: { toString: 1 } } }],
     ["a version too long for a folder", { version: `1.0.0-${"a".repeat(300)}` }],
+    ["a name that can't be seen", { name: "\u3164 \u2800" }],
     ["no end", { homepage: `https://example.com/${"a".repeat(100_000)}` }],
   ])("is refused without an exception for %s", (_, changes) => {
     expect(parseManifest(JSON.stringify({ ...aManifest(), ...changes })).ok).toBe(false);
@@ -97,6 +98,9 @@ describe("a manifest", () => {
     "นูเวโล เมล",
     "\u202eliaM olevuN",
     "for Nuvelo Mail",
+    "ꓠꓴꓦꓰꓡꓳ Mail",
+    "🅽🆄🆅🅴🅻🅾 Mail",
+    "NUVEL◯ Mail",
   ])("can't pose as the program: %s", (name) => {
     const message = "must not be taken for Nuvelo Mail's own name";
     const changes = { name, publisher: { name }, localized: { th: { name } } };
@@ -107,10 +111,14 @@ describe("a manifest", () => {
     ]);
   });
 
-  it.each(["Notes for Nuvelo Mail", "บันทึกสำหรับ Nuvelo Mail", "Novel Mail", "Mail Merge", "הערות"])(
-    "may have a name of its own: %s",
-    (name) => expect(issuesOf({ name })).toEqual([]),
-  );
+  it.each([
+    "Notes for Nuvelo Mail",
+    "บันทึกสำหรับ Nuvelo Mail",
+    "Novel Mail",
+    "Mail Merge",
+    "הערות",
+    "Ærlig øl 🍺",
+  ])("may have a name of its own: %s", (name) => expect(issuesOf({ name })).toEqual([]));
 
   it("tells unknown members from harmless ones", () => {
     expect(issuesOf({ surprise: 1 })).toHaveLength(1);

@@ -64,6 +64,8 @@ function Frame({ pluginId, entry, surface, title, className, onGone }: FrameProp
       ref={frame}
       title={title}
       sandbox="allow-scripts"
+      // It would stay above all windows, with whatever the plug-in draws.
+      allow="picture-in-picture 'none'"
       src={pluginFileUrl(pluginId, entry)}
       data-plugin-id={pluginId}
       data-plugin-surface={surface}

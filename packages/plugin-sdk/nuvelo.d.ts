@@ -1,7 +1,8 @@
 /**
  * The `nuvelo` global that a plug-in's pages and scripts use. Every call goes to Nuvelo Mail and returns a
  * promise; a refused call rejects with a `nuvelo.PluginError`. A recent click is one that the user has made in the
- * plug-in in the last 5 seconds; running one of its commands counts, too.
+ * plug-in in the last 5 seconds, and after which they haven't gone on elsewhere; running one of its commands counts,
+ * too.
  */
 
 interface NuveloAddress {

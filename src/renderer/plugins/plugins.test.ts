@@ -3,7 +3,14 @@ import type { CatalogueEntry } from "../../common/records/plugins";
 import { describePluginError } from "./describePluginError";
 import { sliceBase64 } from "./frames/composeOperations";
 import { estimateSize, MESSAGE_SIZE_MAX } from "./frames/messageSize";
-import { canOpenLetter, forgetClicks, hasRecentClick, noteClick, noteLetterClosed } from "./frames/uiLimits";
+import {
+  canOpenLetter,
+  forgetClicks,
+  hasRecentClick,
+  noteClick,
+  noteInputInPage,
+  noteLetterClosed,
+} from "./frames/uiLimits";
 import { findEntries } from "./settings/catalogue";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -28,7 +35,7 @@ test("a failure is described in words", () => {
   ]);
 });
 
-test("a click counts for one plug-in and five seconds, or until the user closes what it showed", () => {
+test("a click counts for one plug-in and five seconds, or until the user goes on elsewhere", () => {
   const id = "com.example.sums";
   expect(hasRecentClick(id)).toBe(false);
   noteClick(id);
@@ -39,6 +46,14 @@ test("a click counts for one plug-in and five seconds, or until the user closes 
   expect(hasRecentClick(id)).toBe(false);
   noteClick(id);
   forgetClicks();
+  expect(hasRecentClick(id)).toBe(false);
+  noteClick(id);
+  vi.advanceTimersByTime(200);
+  // The second click of a double-click.
+  noteInputInPage();
+  expect(hasRecentClick(id)).toBe(true);
+  vi.advanceTimersByTime(500);
+  noteInputInPage();
   expect(hasRecentClick(id)).toBe(false);
 });
 

@@ -1,7 +1,7 @@
 import { useStore } from "../../store/store";
 import { type FocusReasons, mayTakeFocus } from "./focusRule";
 import { allFrames, frameOfElement, type RegisteredFrame, removeMisbehavingFrame } from "./frames";
-import { noteClick } from "./uiLimits";
+import { hasInputInPageSince, noteClick, noteInputInPage } from "./uiLimits";
 
 /**
  * Any frame can take the focus, and with it the keys that the user types elsewhere. The guard notes what the
@@ -44,8 +44,6 @@ let lastFocused: HTMLElement | null = null;
 /** A frame that has the focus for no known reason, perhaps from a click that hasn't been reported yet. */
 let unexplainedFocus: { frame: RegisteredFrame; since: number } | null = null;
 let reclaimedAt = Number.NEGATIVE_INFINITY;
-/** When the user last clicked or pressed a key in the program's own page. */
-let lastInputAt = Number.NEGATIVE_INFINITY;
 let polling: ReturnType<typeof setInterval> | undefined;
 
 function guardOf(frame: RegisteredFrame): FrameGuard {
@@ -69,7 +67,7 @@ export function tryConnectGuard(frame: RegisteredFrame, port: MessagePort): bool
   port.onmessage = ({ data: { action, age } }: MessageEvent<FrameReport>) => {
     const at = performance.now() - age;
     // The page was hanging, and the user has gone on elsewhere.
-    if (age > LATE_MS && at < lastInputAt) return;
+    if (age > LATE_MS && hasInputInPageSince(at)) return;
     if (action === "click") noteClick(frame.pluginId, at);
     if (action === "tab") reasons.lastTabAt = performance.now();
     if (action === "press") onFramePress(frame);
@@ -100,8 +98,10 @@ export function startFocusGuard(): void {
   addEventListener("blur", onFocusLeftPage);
 }
 
-function noteInput({ isTrusted, timeStamp }: Event): void {
-  if (isTrusted) lastInputAt = timeStamp;
+function noteInput(event: Event): void {
+  // The key that ran a plug-in's command may still be held.
+  const isRepeated = event instanceof KeyboardEvent && event.repeat;
+  if (event.isTrusted && !isRepeated) noteInputInPage(event.timeStamp);
 }
 
 /** While the focus moves to or from a frame, a key meant for a text field can reach the page and act as a shortcut. */

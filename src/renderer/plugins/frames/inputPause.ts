@@ -48,9 +48,9 @@ export function noteCloseRequest(): void {
   lastRequestAt = performance.now();
 }
 
-/** Called when a plug-in's page has vanished. */
-export function pauseInputUnlessRequested(): void {
-  if (performance.now() - lastRequestAt < REQUEST_MS) return;
+/** Called when a plug-in's page has vanished. What the user did before it was shown didn't ask for that. */
+export function pauseInputUnlessRequested(shownAt: number): void {
+  if (lastRequestAt > shownAt && performance.now() - lastRequestAt < REQUEST_MS) return;
   document.body.append(cover);
   clearTimeout(coverTimer);
   coverTimer = setTimeout(() => cover.remove(), PAUSE_MS);

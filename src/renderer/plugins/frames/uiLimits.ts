@@ -6,11 +6,15 @@ import { RateLimit } from "../../../common/plugins/rateLimit";
 
 /** How long a plug-in may respond to a click with something that takes the keyboard or covers the window. */
 const RESPONSE_MS = 5000;
+/** The second click of a double-click doesn't mean that the user has gone on elsewhere. */
+const DOUBLE_CLICK_MS = 500;
 /** How long a plug-in must wait before it opens another letter after the user has closed one, unless they click. */
 const REOPEN_WAIT_MS = 30_000;
 
-/** When the user last clicked in one of each plug-in's pages or ran one of its commands. */
-const clickTimes = new Map<string, number>();
+/** The last time that the user clicked in one of a plug-in's pages or ran one of its commands. */
+let lastClick: { pluginId: string; at: number } | null = null;
+/** When the user last clicked or pressed a key in the program's own page. */
+let lastInputAt = Number.NEGATIVE_INFINITY;
 /** When the user last closed a letter that each plug-in had opened. */
 const letterCloseTimes = new Map<string, number>();
 
@@ -21,14 +25,27 @@ const isWithin = (ms: number, time = Number.NEGATIVE_INFINITY) => performance.no
 
 /** Called when the user has clicked in a page of the plug-in or runs one of its commands. */
 export function noteClick(pluginId: string, at = performance.now()): void {
-  clickTimes.set(pluginId, at);
+  lastClick = { pluginId, at };
   popupLimit.reset(pluginId);
 }
 
-export const hasRecentClick = (pluginId: string): boolean => isWithin(RESPONSE_MS, clickTimes.get(pluginId));
+/** Called when the user has clicked or pressed a key in the program's own page. */
+export function noteInputInPage(at = performance.now()): void {
+  lastInputAt = at;
+}
+
+export const hasInputInPageSince = (time: number): boolean => lastInputAt > time;
+
+/** Whether a plug-in may respond to a click. It may not once the user is busy elsewhere in the window. */
+export function hasRecentClick(pluginId: string): boolean {
+  if (lastClick?.pluginId !== pluginId || !isWithin(RESPONSE_MS, lastClick.at)) return false;
+  return !hasInputInPageSince(lastClick.at + DOUBLE_CLICK_MS);
+}
 
 /** Called when the user closes a dialog or the panel: until the next click, no plug-in may open another. */
-export const forgetClicks = (): void => clickTimes.clear();
+export function forgetClicks(): void {
+  lastClick = null;
+}
 
 /** Counts a plug-in's attempt to show something, and returns whether it is allowed. */
 export const countAgainstPopupLimit = (pluginId: string): boolean => popupLimit.tryUse(pluginId);
@@ -41,5 +58,5 @@ export function noteLetterClosed(pluginId: string): void {
 export function canOpenLetter(pluginId: string): boolean {
   const closedAt = letterCloseTimes.get(pluginId);
   if (!isWithin(REOPEN_WAIT_MS, closedAt)) return true;
-  return (clickTimes.get(pluginId) ?? 0) > closedAt!;
+  return lastClick?.pluginId === pluginId && lastClick.at > closedAt!;
 }

@@ -35,11 +35,12 @@ function usePauseAfter(isShown: boolean): void {
   const isMounted = useRef(false);
   useLayoutEffect(() => {
     isMounted.current = isShown;
+    const shownAt = performance.now();
     return () => {
       if (!isShown) return;
       isMounted.current = false;
       // React's strict mode also cleans up and reruns effects while the page stays.
-      queueMicrotask(() => !isMounted.current && pauseInputUnlessRequested());
+      queueMicrotask(() => !isMounted.current && pauseInputUnlessRequested(shownAt));
     };
   }, [isShown]);
 }

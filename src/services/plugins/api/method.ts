@@ -18,7 +18,8 @@ export interface Caller {
 
 /**
  * When plug-ins may call a method. Whatever takes the keyboard, covers the window or acts in the user's name is for
- * "afterClick": up to 5 seconds after the user clicked in one of the plug-in's pages or ran one of its commands.
+ * "afterClick": up to 5 seconds after the user clicked in one of the plug-in's pages or ran one of its commands, unless
+ * they have gone on elsewhere.
  */
 export type Occasion = "anytime" | "afterClick";
 

@@ -72,7 +72,7 @@ export async function openNext(): Promise<number> {
 
 /** Scrolls down by `rows` rows, at the speed of a mouse wheel. */
 export async function scrollThrough(rows: number): Promise<{ slow: number; slowest: number }> {
-  const list = document.querySelector("[data-message-list]")!;
+  const list = document.querySelector("[data-message-list]")!.parentElement!;
   const rowHeight = document.querySelector("[role=row]")!.parentElement!.offsetHeight;
   const frame = () => new Promise<number>((resolve) => requestAnimationFrame(resolve));
   let last = await frame();

@@ -8,24 +8,25 @@ import { bundleModules } from "./modules";
 /** A new letter takes from a mail only what its reader saw. */
 
 let browser: Browser;
-let composer: Page;
-let reader: Page;
+let page: Page;
 
 beforeAll(async () => {
   const script = await bundleModules([
     "src/renderer/compose/editor/documentHtml.ts",
     "src/renderer/mailHtml/prepareBody.ts",
-    "src/renderer/mailHtml/frameDocument.ts",
+    "src/renderer/mailHtml/mailFrames.ts",
   ]);
   browser = await openBrowser();
-  composer = await browser.newPage();
-  await composer.addScriptTag({ content: script });
-  reader = await browser.newPage({ viewport: { width: 800, height: 600 } });
+  page = await browser.newPage({ viewport: { width: 800, height: 600 } });
+  await page.setContent(
+    "<style>body { margin: 0 } iframe { border: 0; width: 100%; max-height: 600px }</style><main></main>",
+  );
+  await page.addScriptTag({ content: script });
 });
 afterAll(() => browser?.close());
 
 const quote = (html: string) =>
-  composer.evaluate<string, string>(
+  page.evaluate<string, string>(
     (given) => {
       const { modules } = globalThis as unknown as { modules: { normaliseHtml(html: string): string } };
       return modules.normaliseHtml(given);
@@ -33,17 +34,15 @@ const quote = (html: string) =>
     `<blockquote style="${NEW_QUOTE_STYLE}">${html.replaceAll("<style", "<style type=text/plain ")}</blockquote>`,
   );
 
-/** Whether the reader's frame shows a word in a readable colour. */
+/** Whether the reader shows a word in a readable colour. */
 async function isShown(html: string, word: string): Promise<boolean> {
-  const frame: string = await composer.evaluate(`(() => {
+  await page.evaluate(`(() => {
     const pieces = { visible: ${JSON.stringify(html)}, quoted: "", trailing: "" };
     const body = modules.prepareBody(pieces, { allowsRemotePictures: false, resolveCid: () => undefined });
-    const fold = { labels: { show: "", hide: "" }, token: "x" };
-    return modules.frameDocument(body, { dark: false, isDarkGlass: false }, fold);
+    modules.showFrame(document.querySelector("main"), body, { dark: false, isDarkGlass: false });
   })()`);
-  await reader.goto("about:blank");
-  await reader.setContent(frame);
-  const { words, faint } = await appearanceOf(reader.locator("body"), await reader.screenshot());
+  const frame = page.locator("main iframe");
+  const { words, faint } = await appearanceOf(frame.contentFrame().locator("body"), await frame.screenshot());
   return words.includes(word) && !faint.includes(word);
 }
 
@@ -64,6 +63,9 @@ const SHEETS = [
   ".k { font: 0/0 a }",
   ".k { color: oklch(1 0 0) }",
   ".k { background: linear-gradient(#123, #123); color: #123 }",
+  ".k { background: linear-gradient(to right, #fff 30%, #000); color: #fff }",
+  ".k { background: linear-gradient(to right, #fff 30%, #000) text; color: transparent }",
+  ".k { font-size: 6px; color: #ccc }",
   ".k { -webkit-text-fill-color: transparent }",
   "@keyframes h { to { opacity: 0 } } .k { animation: h 1ms forwards }",
   "@keyframes h { from, to { opacity: 0 } } .k { animation: h 25s }",
@@ -87,6 +89,7 @@ const HIDDEN = [
   `<p>Hello</p><div style="position: relative">Secret<div style="${COVER}; color: #fff; font-size: 30px; line-height: 20px">██████</div></div>`,
   '<style>.s { text-shadow/**/: 0 -20px #fff, 0 -16px #fff, 0 -24px #fff; color: #fff }</style><p>Hello</p><div>Secret</div><div class="s">██████</div>',
   '<p>Hello</p><p>Secret<br><br><span style="background: #fff; padding: 60px 300px">x</span></p>',
+  '<p>Hello</p><p style="border-bottom: 40px solid"><br><span style="position: relative; top: 30px">Secret</span></p>',
   '<p>Hello</p><div style="background: #fff">a<br><span style="position: relative; z-index: -1">Secret</span></div>',
   '<div style="height: 24px; overflow: auto"><div>Hello</div><div>Secret</div></div>',
   `<p>Hello</p>${"<br>".repeat(200)}<p>Secret</p>`,
@@ -134,6 +137,19 @@ test.each([
     "gaps between paragraphs that come from a style sheet",
     "<style>p { margin: 0 } .b { margin-bottom: 8pt }</style><p>a</p><p>b</p><p class=b>c</p><p>d</p>",
     /<p>a<\/p><p>b<\/p><p>c<\/p><p><\/p><p>d<\/p>/,
+  ],
+  [
+    "the order in which floats, positions and tables show text",
+    `<p style="width: fit-content"><b style="float: right">c</b><i style="float: right">b</i>a</p>
+     <div style="position: relative; height: 40px"><div style="position: absolute; top: 20px">e</div>d</div>
+     <table dir="rtl"><tr><td>g</td><td>f</td></tr></table>`,
+    /a.*b.*c.*d.*e.*f.*g/,
+  ],
+  [
+    "two columns, and lines that run from right to left",
+    `<div style="float: right; width: 40%">c<br>d</div><div>a<br>b</div>
+     <p style="direction: rtl; clear: both"><b>שלום</b> <b>עולם</b> <b>12</b> <b>34</b></p>`,
+    /a.*b.*c.*d.*<p dir="rtl">.*שלום.*עולם.*12.*34/,
   ],
   ["the alternative text of a picture", '<p>a<img src="cid:x" alt="Logo"></p>', /alt="Logo"/],
 ])("a quote keeps %s", async (_, html, quoted) => {

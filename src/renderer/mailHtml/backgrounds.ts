@@ -23,26 +23,6 @@ export function computedColour(text: string): Rgba | null {
   });
 }
 
-/** An embedded picture that the reader has drawn. The browser gives it at once; null if it doesn't know it. */
-export function embeddedPicture(url: string): HTMLImageElement | null {
-  if (!url.startsWith("data:")) return null;
-  const picture = new Image();
-  picture.src = url;
-  return picture.complete && picture.naturalWidth > 0 ? picture : null;
-}
-
-/** The average colour of a picture; null if it isn't known. */
-export function averageOf(url: string): Rgba | null {
-  const picture = embeddedPicture(url);
-  return (
-    picture &&
-    drawnColour((context) => {
-      context.imageSmoothingQuality = "high";
-      context.drawImage(picture, 0, 0, 1, 1);
-    })
-  );
-}
-
 /** Works out the colour behind each element from its own background and its ancestors'. */
 export class Backgrounds {
   private readonly ownColours = new Map<Element, Rgba | null>();

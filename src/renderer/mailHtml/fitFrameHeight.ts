@@ -1,5 +1,6 @@
 import { createWidthFitter } from "./fitWidth";
 import { frameContentHeight } from "./frameDocument";
+import { outlineTextOnPictures } from "./outlineText";
 import { replaceWithAltText } from "./pictures";
 
 const HEIGHT_MIN = 120;
@@ -30,6 +31,7 @@ export function fitFrameHeight(frame: HTMLIFrameElement, doc: Document): () => v
   const refit = () => {
     fitWidth();
     adjust();
+    outlineTextOnPictures(doc, doc.defaultView!);
   };
   refit();
   let next = 0;

@@ -8,7 +8,6 @@ const OVERRIDES = {
   filter: "none",
   "backdrop-filter": "none",
   // These can hide text in ways that the layout doesn't show (`seenText.ts`).
-  "backface-visibility": "visible",
   clip: "auto",
   "clip-path": "none",
   mask: "none",
@@ -30,8 +29,12 @@ const OVERRIDES = {
   "row-rule-width": "0",
   contain: "none",
   "background-blend-mode": "normal",
-  perspective: "none",
-  // These change what a mail reads like, and a letter that quotes it wouldn't have them.
+  // These change what a mail reads like, and a letter that quotes it wouldn't have them. Turned round, a 6 is a 9.
+  transform: "none",
+  rotate: "none",
+  scale: "none",
+  translate: "none",
+  "offset-path": "none",
   quotes: "auto",
   "hyphenate-character": "auto",
   "-webkit-box-direction": "normal",
@@ -67,7 +70,7 @@ img[data-nuvelo-width] {
 
 /** Names with escaped letters count, too. */
 const MAY_BE_OVERRIDDEN =
-  /shadow|filter|backface|clip|mask|blend|outline|pointer|interactivity|\border|reverse|content-|text-(?:em|se|st|d[^;]*\d)|override|svg|border-image|reflect|-rule|contain|perspective|3d|quotes|hyphenate|box-[do]|anim|transition|\\/i;
+  /shadow|filter|clip|mask|blend|outline|pointer|interactivity|\border|reverse|content-|text-(?:em|se|st|d[^;]*\d)|override|svg|border-image|reflect|-rule|contain|quotes|hyphenate|box-[do]|anim|(?<!text-)trans[fil]|rotate|scale|offset|\\/i;
 
 /**
  * The first three make the browser scan each element's siblings or descendants again for every rule. The others could
@@ -101,8 +104,7 @@ const withoutHeavyValues = (css: string) =>
     .replace(/\btext-shadow\s*:([^;{}]*)/gi, (whole, value: string) => (isNarrowShadow(value) ? whole : ""))
     .replace(/@font-face\b/gi, "@media not all")
     .replace(/\b(?:bidi|isolate)-override\b/gi, "isolate")
-    .replace(/\b(row|column|wrap)-reverse\b/gi, "$1")
-    .replace(/\b(?:perspective|matrix3d)\(/gi, "none(");
+    .replace(/\b(row|column|wrap)-reverse\b/gi, "$1");
 
 /** Letters can cast a wide shadow over other text. Those of honest mail are a few pixels wide. */
 function isNarrowShadow(value: string): boolean {

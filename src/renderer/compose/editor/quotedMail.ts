@@ -1,6 +1,7 @@
 import { t } from "../../i18n/t";
 import { withOffscreenMail } from "../../mailHtml/mailFrames";
 import { prepareBody } from "../../mailHtml/prepareBody";
+import { applyReadingOrder, findReadingOrder } from "../../mailHtml/readingOrder";
 import { findUndrawn, findUnseen, removeUnseen } from "../../mailHtml/seenText";
 import { addEmptyLines, findSpacedParagraphs } from "./gaps";
 import { inlineSheetStyles } from "./sheetStyles";
@@ -17,8 +18,10 @@ export function readQuotedMail(html: string): HTMLElement {
   body.dir = attributes.dir ?? "";
   const isCutShort = withOffscreenMail(body, attributes, (frame) => {
     const unseen = findUnseen(body, frame);
+    const order = findReadingOrder(body, frame, unseen);
     const spaced = findSpacedParagraphs(body, frame);
     inlineSheetStyles(body, frame);
+    applyReadingOrder(order);
     removeUnseen(unseen);
     addEmptyLines(spaced);
     return unseen.isCutShort;

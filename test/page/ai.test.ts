@@ -55,7 +55,12 @@ test("a long conversation is summarised once, and AI drafts an answer above the 
 });
 
 test("a reply drafted by AI doesn't open over what the user is writing meanwhile", async () => {
-  await open({ autoSummaries: false });
+  await open({ autoSummaries: false }, (opened) => {
+    for (const { id } of opened.messages("%Floor plans")) {
+      const html = '<p>Plans</p><p style="display: none">Unseen</p>';
+      opened.program.store.setBody({ ...opened.program.store.getBody(id)!, html, text: null });
+    }
+  });
   await openMail("Floor plans");
   let answer = () => {};
   const later = new Promise<void>((resolve) => {
@@ -72,6 +77,9 @@ test("a reply drafted by AI doesn't open over what the user is writing meanwhile
   answer();
   await page.getByText("Draft saved").waitFor();
   expect(await editor().count()).toBe(1);
+  const [saved] = core.program.store.listDrafts();
+  expect(saved!.html).toMatch(/Page 3 is fine.*Plans/);
+  expect(saved!.html).not.toContain("Unseen");
   await button("Edit draft").click();
   await editor().getByText("Page 3 is fine.").waitFor();
 });

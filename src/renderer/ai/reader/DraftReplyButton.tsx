@@ -6,6 +6,7 @@ import { textToHtml } from "../../../common/textToHtml";
 import { t } from "../../i18n/t";
 import { useT } from "../../i18n/useT";
 import { useAccount } from "../../people/usePeople";
+import { withSuspect } from "../../recovery/suspects";
 import { useStore } from "../../store/store";
 import { Button } from "../../ui/Button";
 import { isTextFieldFocused } from "../../ui/isTextField";
@@ -36,8 +37,12 @@ function isElsewhere(messageId: string): boolean {
   return route !== "mail" || activeId !== messageId || (!locked && isTextFieldFocused());
 }
 
-async function keepForLater(letter: Draft): Promise<void> {
-  await mail.compose.saveDraft(letter, { push: true });
+async function keepForLater(letter: Draft, quotedId: string): Promise<void> {
+  // As in the composer, the letter quotes only what the reader shows of the mail.
+  const { documentContent, parseDocument } = await import("../../compose/editor/documentHtml");
+  const quotedMail = { kind: "mail", id: quotedId, isQuote: true } as const;
+  const content = withSuspect(quotedMail, () => documentContent(parseDocument(letter.html)));
+  await mail.compose.saveDraft({ ...letter, ...content }, { push: true });
   const { showToast, reopenDraft } = useStore.getState();
   showToast(t("compose.draftSaved"), {
     label: t("reading.editDraft"),
@@ -65,7 +70,7 @@ function ReplyButton({ active, latest }: { active: MessageSummary; latest: Messa
         text: `${text}\n\n${quotedReply.text}`.trim(),
       };
       // A new letter can't be saved while the app is locked, so it waits in an open compose window.
-      if (isElsewhere(active.id) && !useStore.getState().locked) await keepForLater(letter);
+      if (isElsewhere(active.id) && !useStore.getState().locked) await keepForLater(letter, latest.id);
       else useStore.getState().openCompose(letter);
     } catch (failure) {
       if (isElsewhere(active.id)) showAiFailure(failure);

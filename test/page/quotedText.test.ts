@@ -34,10 +34,14 @@ const quote = (html: string) =>
     `<blockquote style="${NEW_QUOTE_STYLE}">${html.replaceAll("<style", "<style type=text/plain ")}</blockquote>`,
   );
 
+/** Where the reader begins and ends to fold earlier messages. */
+const FOLD = "<!-- fold -->";
+
 /** Whether the reader shows a word in a readable colour. */
 async function isShown(html: string, word: string): Promise<boolean> {
   await page.evaluate(`(() => {
-    const pieces = { visible: ${JSON.stringify(html)}, quoted: "", trailing: "" };
+    const [visible, quoted = "", trailing = ""] = ${JSON.stringify(html.split(FOLD))};
+    const pieces = { visible, quoted, trailing };
     const body = modules.prepareBody(pieces, { allowsRemotePictures: false, resolveCid: () => undefined });
     modules.showFrame(document.querySelector("main"), body, { dark: false, isDarkGlass: false });
   })()`);
@@ -93,6 +97,8 @@ const HIDDEN = [
   '<p>Hello</p><div style="background: #fff">a<br><span style="position: relative; z-index: -1">Secret</span></div>',
   '<div style="height: 24px; overflow: auto"><div>Hello</div><div>Secret</div></div>',
   `<p>Hello</p>${"<br>".repeat(200)}<p>Secret</p>`,
+  `<style>body > .k { display: none }</style><section><p>Hello</p>${FOLD}<blockquote>a</blockquote>${FOLD}<p class="k">Secret</p></section>`,
+  `<style>body { font-size: 0 } section { font-size: 15px }</style><section><p>Hello</p>${FOLD}<blockquote>a</blockquote>${FOLD}<p>Secret</p></section>`,
   "<p>Hello</p><details><summary></summary>Secret</details>",
   '<p>Hello <a href="https://x.test" title="Secret">there</a></p>',
 ];
@@ -101,10 +107,10 @@ test("text that the reader can't see is never quoted", async () => {
   const differing: string[] = [];
   let hidden = 0;
   for (const html of HIDDEN) {
+    const shown = await isShown(html, "Secret");
     const quoted = await quote(html);
     expect(quoted).toContain("Hello");
     expect(quoted).not.toContain("pixel");
-    const shown = await isShown(html, "Secret");
     if (quoted.includes("Secret") !== shown) differing.push(html);
     if (!shown) hidden++;
   }

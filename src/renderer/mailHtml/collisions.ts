@@ -67,7 +67,7 @@ interface Collisions {
 }
 
 /** Finds the texts that may be covered or cut off. All others have a place of their own. */
-export function findCollisions({ doc, view }: OffscreenMail): Collisions {
+export function findCollisions({ doc, view }: Pick<OffscreenMail, "doc" | "view">): Collisions {
   const collisions = new Set<Element>();
   const shadows = new Map<Element, Box>();
   const range = doc.createRange();

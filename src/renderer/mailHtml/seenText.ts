@@ -80,6 +80,7 @@ const isDrawn = (element: Element) =>
 
 /** Finds what the reader doesn't see of a mail whose copy is in the frame. */
 export function findUnseen(mail: HTMLElement, frame: OffscreenMail): Unseen {
+  showSidewaysOverflow(frame.doc);
   const sight = new Sight(frame);
   const unseen = compare(
     mail,
@@ -120,8 +121,8 @@ function compare(
 
 export function removeUnseen({ texts, elements }: Unseen): void {
   for (const [text, rest] of texts) {
-    text.data = rest;
-    if (!rest) removeEmptied(text.parentElement!);
+    text.data = rest.trim() && rest;
+    if (!text.data) removeEmptied(text.parentElement!);
   }
   for (const element of elements) {
     const { parentElement } = element;
@@ -147,14 +148,19 @@ function removeIfEmpty(element: Element): void {
   removeEmptied(parent);
 }
 
-/** A long line of code or a wide table can have a scroll bar of its own. */
-function showSidewaysOverflow({ doc, view }: OffscreenMail): void {
-  for (const element of doc.body.querySelectorAll<HTMLElement>("*")) {
+/** A long line of code or a wide table can have a scroll bar of its own. Returns a function that restores it. */
+export function showSidewaysOverflow({ body, defaultView }: Document): () => void {
+  const changed: { element: HTMLElement; style: string }[] = [];
+  for (const element of body.querySelectorAll<HTMLElement>("*")) {
     if (element.scrollWidth <= element.clientWidth || element.scrollHeight > element.clientHeight) continue;
-    if (/auto|scroll/.test(view.getComputedStyle(element).overflowX)) {
+    if (/auto|scroll/.test(defaultView!.getComputedStyle(element).overflowX)) {
+      changed.push({ element, style: element.style.cssText });
       element.style.setProperty("overflow", "visible", "important");
     }
   }
+  return () => {
+    for (const { element, style } of changed) element.style.cssText = style;
+  };
 }
 
 const isCentreIn = ({ left, top, width, height }: DOMRect, box: DOMRect) =>
@@ -163,7 +169,8 @@ const isCentreIn = ({ left, top, width, height }: DOMRect, box: DOMRect) =>
   top + height / 2 >= box.top &&
   top + height / 2 <= box.bottom;
 
-class Sight {
+/** Tells what can be seen in a frame. */
+export class Sight {
   private readonly looks = new Map<Element, Look>();
   private readonly range: Range;
   private readonly collisions: ReturnType<typeof findCollisions>;
@@ -173,33 +180,33 @@ class Sight {
   /** How far the reader gets. Nobody scrolls on when a whole window stays empty. */
   private readonly reach = { left: 0, right: 0, bottom: 0 };
 
-  constructor(private readonly frame: OffscreenMail) {
+  constructor(private readonly frame: Omit<OffscreenMail, "showAsLetter">) {
     this.range = frame.doc.createRange();
     this.page = pageColour(frame.doc.body, frame.view);
-    showSidewaysOverflow(frame);
     this.collisions = findCollisions(frame);
   }
 
-  /** The text without the words that have no visible place. */
-  seenWords(text: Text): string {
+  /** The text without the words that have no visible place, or with `mark` for each of their letters. */
+  seenWords(text: Text, mark = ""): string {
     const { data } = text;
+    const hide = (words: string) => words.replace(/\S/g, mark);
     if (!data.trim()) return data;
     const { parentElement } = text;
     const element = this.boxOf(parentElement!);
-    if (this.frame.view.getComputedStyle(parentElement!).visibility !== "visible") return "";
+    if (this.frame.view.getComputedStyle(parentElement!).visibility !== "visible") return hide(data);
     const lines = this.linesOf(text);
-    if (!isLargeEnough(lines, data)) return "";
+    if (!isLargeEnough(lines, data)) return hide(data);
     if (this.isOnItsOwn(element, lines)) {
       const ancestors = ancestorsOf(element);
       if (lines.every((line) => this.isLegible(element, line, ancestors))) return data;
     }
     return data.replace(WORD, (word, index: number) => {
       this.isTimeUp ||= performance.now() > this.end;
-      if (this.isTimeUp) return "";
+      if (this.isTimeUp) return hide(word);
       const places = this.linesOf(text, index, index + word.length);
       return isLargeEnough(places, word) && places.some((place) => this.isWordSeen(element, place))
         ? word
-        : "";
+        : hide(word);
     });
   }
 

@@ -1,11 +1,4 @@
-import type { OffscreenMail } from "./mailFrames";
-
-interface Box {
-  left: number;
-  top: number;
-  right: number;
-  bottom: number;
-}
+import type { Box } from "./boxes";
 
 /** Borders of neighbouring cells can overlap this much. */
 const TOLERANCE_PX = 2;
@@ -67,10 +60,10 @@ interface Collisions {
 }
 
 /** Finds the texts that may be covered or cut off. All others have a place of their own. */
-export function findCollisions({ doc, view }: Pick<OffscreenMail, "doc" | "view">): Collisions {
+export function findCollisions(body: HTMLElement, view: Window): Collisions {
   const collisions = new Set<Element>();
   const shadows = new Map<Element, Box>();
-  const range = doc.createRange();
+  const range = body.ownerDocument.createRange();
   const measure = (element: Element): Box[] => {
     const inner = Array.from(element.childNodes, (node) => {
       if (node.nodeType === Node.ELEMENT_NODE)
@@ -115,6 +108,6 @@ export function findCollisions({ doc, view }: Pick<OffscreenMail, "doc" | "view"
     if (sticksOut || isRound) collisions.add(element);
     return [own];
   };
-  measure(doc.body);
+  measure(body);
   return { elements: collisions, shadows };
 }

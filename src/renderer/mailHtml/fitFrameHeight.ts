@@ -31,8 +31,11 @@ export function fitFrameHeight(frame: HTMLIFrameElement, doc: Document): () => v
   const refit = () => {
     fitWidth();
     adjust();
-    outlineTextOnPictures(doc, doc.defaultView!);
+    // Measuring all of the text would delay the first paint.
+    cancelAnimationFrame(nextOutline);
+    nextOutline = requestAnimationFrame(() => outlineTextOnPictures(doc, doc.defaultView!));
   };
+  let nextOutline = 0;
   refit();
   let next = 0;
   const refitSoon = () => {
@@ -53,6 +56,7 @@ export function fitFrameHeight(frame: HTMLIFrameElement, doc: Document): () => v
   return () => {
     resizeObserver.disconnect();
     cancelAnimationFrame(next);
+    cancelAnimationFrame(nextOutline);
     doc.removeEventListener("load", refitSoon, true);
     doc.removeEventListener("error", onError, true);
   };

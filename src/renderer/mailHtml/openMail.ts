@@ -1,4 +1,3 @@
-import { outlineTextOnPictures } from "./outlineText";
 import { Sight, showSidewaysOverflow } from "./seenText";
 
 /**
@@ -6,8 +5,9 @@ import { Sight, showSidewaysOverflow } from "./seenText";
  * the reader's own frame has the last word on what can be seen.
  */
 
-/** Stands for a hidden letter. No parsed HTML has it. */
+/** These stand for letters that the reader doesn't show. Text never needs them. */
 const HIDDEN = "\0";
+const FOLDED = "\uffff";
 /** What the reader has added, and what stands for a picture. */
 const ADDED = "style, .nuvelo-fold, .nuvelo-picture";
 
@@ -22,35 +22,36 @@ function textsOf(body: HTMLElement): Text[] {
 
 const lettersOf = (texts: readonly Text[]) => withoutSpaces(texts.map(({ data }) => data).join(""));
 
-/** Returns what the reader shows of each text that it hides, wholly or in part. Only an open mail has any. */
-export function findHiddenInReader(mail: HTMLElement): Map<Text, string> {
+/** Returns what the reader shows of each text of a mail. Only an open mail has any, and none of its folded text. */
+export function readOpenMail(mail: HTMLElement): Map<Text, string> {
   const texts = textsOf(mail);
   const letters = lettersOf(texts);
-  const hidden = new Map<Text, string>();
   const frames = document.querySelectorAll<HTMLIFrameElement>("iframe.mail-frame");
   const open = [...frames].find(
     ({ contentDocument }) => contentDocument && lettersOf(textsOf(contentDocument.body)) === letters,
   );
-  if (!open) return hidden;
+  if (!open) return new Map();
   const shown = shownLetters(open.contentDocument!);
+  if (!shown) return new Map();
   let at = 0;
-  for (const text of texts) {
-    const rest = text.data.replace(/\S/g, (letter) => (shown[at++] === HIDDEN ? "" : letter));
-    if (rest !== text.data) hidden.set(text, rest);
-  }
-  return hidden;
+  const rests = texts.map((text): [Text, string] => {
+    const rest = text.data.replace(/\S/g, () => shown[at++]!);
+    return [text, rest.replaceAll(HIDDEN, "")];
+  });
+  return new Map(rests.filter(([, rest]) => !rest.includes(FOLDED)));
 }
 
-function shownLetters(doc: Document): string {
-  const view = doc.defaultView!;
+/** Returns null if the search took too long. */
+function shownLetters(doc: Document): string | null {
   const restore = showSidewaysOverflow(doc);
   const { scrollLeft } = doc.documentElement;
-  const sight = new Sight({ doc, view, outlined: outlineTextOnPictures(doc, view) });
+  const sight = new Sight(doc);
   const shown = textsOf(doc.body).map((text) =>
-    // The folded messages are judged by their copy.
-    text.parentElement!.closest(".nuvelo-quoted[hidden]") ? text.data : sight.seenWords(text, HIDDEN),
+    text.parentElement!.closest(".nuvelo-quoted[hidden]")
+      ? text.data.replace(/\S/g, FOLDED)
+      : sight.seenWords(text, HIDDEN),
   );
   doc.documentElement.scrollLeft = scrollLeft;
   restore();
-  return withoutSpaces(shown.join(""));
+  return sight.isTimeUp ? null : withoutSpaces(shown.join(""));
 }

@@ -1,5 +1,6 @@
 import { recolour } from "./adaptForDark";
 import { Backgrounds, COLOUR_STOP, computedColour } from "./backgrounds";
+import { type Box, toBox } from "./boxes";
 import { BLACK, blendOver, contrast, luminance, type Rgba, toCss, WHITE } from "./colours";
 
 /**
@@ -18,7 +19,7 @@ const BLOCKED_PICTURE = /url\(""\)/g;
 
 interface Picture {
   element: Element;
-  box: DOMRect;
+  box: Box;
   /** The colours of a gradient; null for a picture, which can have any. */
   colours: Rgba[] | null;
   /** The colour around the letters that a gradient fills; null if it fills the background. */
@@ -38,7 +39,7 @@ export function outlineTextOnPictures({ body }: Document, view: Window): Set<Ele
     const element = texts.currentNode.parentElement!;
     if (!texts.currentNode.nodeValue!.trim() || inks.has(element)) continue;
     range.selectNodeContents(texts.currentNode);
-    const lines = [...range.getClientRects()];
+    const lines = Array.from(range.getClientRects(), toBox);
     const behind = pictures.filter(
       (picture) => lines.some((line) => isOn(line, picture.box)) && !isCovered(picture, element, backgrounds),
     );
@@ -74,21 +75,23 @@ function findPictures(body: HTMLElement, backgrounds: Backgrounds, view: Window)
     .filter(({ element, image }) => element.localName === "img" || image.includes("("))
     .slice(0, PICTURES_MAX)
     .map(({ element, image }) => {
+      const box = toBox(element.getBoundingClientRect());
+      const isGradient = element.localName !== "img" && !/url\(|image|cross-fade/.test(image);
+      if (!isGradient) return { element, box, colours: null, aroundLetters: null };
       const ground =
         element === body ? backgrounds.pageColour : backgrounds.colourBehind(element.parentElement!);
-      const isGradient = element.localName !== "img" && !/url\(|image|cross-fade/.test(image);
       return {
         element,
-        box: element.getBoundingClientRect(),
-        colours: isGradient
-          ? (image.match(COLOUR_STOP) ?? []).map((stop) => blendOver(computedColour(stop) ?? ground, ground))
-          : null,
+        box,
+        colours: (image.match(COLOUR_STOP) ?? []).map((stop) =>
+          blendOver(computedColour(stop) ?? ground, ground),
+        ),
         aroundLetters: view.getComputedStyle(element).backgroundClip === "text" ? ground : null,
       };
     });
 }
 
-const isOn = (line: DOMRect, picture: DOMRect) =>
+const isOn = (line: Box, picture: Box) =>
   Math.min(line.right, picture.right) - Math.max(line.left, picture.left) >= OVERLAP_MIN_PX &&
   Math.min(line.bottom, picture.bottom) - Math.max(line.top, picture.top) >= OVERLAP_MIN_PX;
 

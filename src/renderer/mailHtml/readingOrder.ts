@@ -1,3 +1,4 @@
+import { type Box, toBox } from "./boxes";
 import type { OffscreenMail } from "./mailFrames";
 import type { Unseen } from "./seenText";
 
@@ -13,7 +14,7 @@ const NEIGHBOURS_MAX = 200;
 const RIGHT_TO_LEFT = /[\p{Script=Arabic}\p{Script=Hebrew}\p{Script=Syriac}\p{Script=Thaana}]/u;
 
 interface Line {
-  box: DOMRect;
+  box: Box;
   /** Whether only the order in which its letters run decides what comes first. */
   runsLeft: boolean;
 }
@@ -46,7 +47,7 @@ export function findReadingOrder(
     if (!seen.trim()) return [];
     range.selectNodeContents(copy);
     const runsLeft = RIGHT_TO_LEFT.test(seen) || (isRtl && !/\p{L}/u.test(seen));
-    return Array.from(range.getClientRects(), (box) => ({ box, runsLeft }));
+    return Array.from(range.getClientRects(), (rect) => ({ box: toBox(rect), runsLeft }));
   };
   const visit = (element: HTMLElement, copy: HTMLElement, around: string): Line[] => {
     const { direction } = view.getComputedStyle(copy);
@@ -82,8 +83,8 @@ export function applyReadingOrder({ changes, directions, misplaced }: ReadingOrd
   for (const node of misplaced) node.remove();
 }
 
-const isSameLine = (a: DOMRect, b: DOMRect) =>
-  Math.min(a.bottom, b.bottom) - Math.max(a.top, b.top) >= Math.min(a.height, b.height) / 2;
+const isSameLine = (a: Box, b: Box) =>
+  Math.min(a.bottom, b.bottom) - Math.max(a.top, b.top) >= Math.min(a.bottom - a.top, b.bottom - b.top) / 2;
 
 const isLeftOf = (a: Line, b: Line, isRow: boolean) =>
   isSameLine(a.box, b.box) &&

@@ -1,6 +1,6 @@
 import { t } from "../../i18n/t";
 import { withOffscreenMail } from "../../mailHtml/mailFrames";
-import { findHiddenInReader } from "../../mailHtml/openMail";
+import { readOpenMail } from "../../mailHtml/openMail";
 import { prepareBody } from "../../mailHtml/prepareBody";
 import { applyReadingOrder, findReadingOrder } from "../../mailHtml/readingOrder";
 import { findUndrawn, findUnseen, removeUnseen } from "../../mailHtml/seenText";
@@ -17,13 +17,9 @@ export function readQuotedMail(html: string): HTMLElement {
   );
   const { body } = new DOMParser().parseFromString(`<!doctype html><body>${clean.visible}`, "text/html");
   body.dir = attributes.dir ?? "";
-  const hidden = findHiddenInReader(body);
+  const shown = readOpenMail(body);
   const isCutShort = withOffscreenMail(body, attributes, (frame) => {
-    const unseen = findUnseen(body, frame);
-    for (const [text, rest] of hidden) {
-      const other = unseen.texts.get(text) ?? text.data;
-      unseen.texts.set(text, other.length < rest.length ? other : rest);
-    }
+    const unseen = findUnseen(body, frame, shown);
     const order = findReadingOrder(body, frame, unseen);
     const spaced = findSpacedParagraphs(body, frame);
     inlineSheetStyles(body, frame);

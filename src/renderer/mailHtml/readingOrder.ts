@@ -15,8 +15,8 @@ const RIGHT_TO_LEFT = /[\p{Script=Arabic}\p{Script=Hebrew}\p{Script=Syriac}\p{Sc
 
 interface Line {
   box: Box;
-  /** Whether only the order in which its letters run decides what comes first. */
-  runsLeft: boolean;
+  /** Whether its text may run from right to left, so that its place on the line tells nothing. */
+  mayRunLeft: boolean;
 }
 
 /** A child of an element, with the lines of its visible text. */
@@ -46,8 +46,8 @@ export function findReadingOrder(
     const seen = texts.get(text) ?? text.data;
     if (!seen.trim()) return [];
     range.selectNodeContents(copy);
-    const runsLeft = RIGHT_TO_LEFT.test(seen) || (isRtl && !/\p{L}/u.test(seen));
-    return Array.from(range.getClientRects(), (rect) => ({ box: toBox(rect), runsLeft }));
+    const mayRunLeft = RIGHT_TO_LEFT.test(seen) || (isRtl && !/\p{L}/u.test(seen));
+    return Array.from(range.getClientRects(), (rect) => ({ box: toBox(rect), mayRunLeft }));
   };
   const visit = (element: HTMLElement, copy: HTMLElement, around: string): Line[] => {
     const { direction } = view.getComputedStyle(copy);
@@ -89,7 +89,7 @@ const isSameLine = (a: Box, b: Box) =>
 const isLeftOf = (a: Line, b: Line, isRow: boolean) =>
   isSameLine(a.box, b.box) &&
   a.box.right <= b.box.left + TOLERANCE_PX &&
-  (isRow || !(a.runsLeft || b.runsLeft));
+  (isRow || !(a.mayRunLeft || b.mayRunLeft));
 
 const isAbove = ({ box: a }: Line, { box: b }: Line) =>
   a.bottom <= b.top + TOLERANCE_PX && a.left < b.right && a.right > b.left;

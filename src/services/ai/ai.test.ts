@@ -117,6 +117,9 @@ describe("a conversation", () => {
     program.store.stmt("UPDATE messages SET body_cached = 0, snippet = 'Lunch at noon?'").run();
     await requests.draft({ accountId: "me", messageId: id, instruction: "Answer" });
     expect(model.calls.at(-1)!.text).toContain("Lunch at noon?");
+    // Its summary would be stored, and outlive the lost connection.
+    await expect(requests.summarize("thread", "me")).rejects.toThrow("Account is not running");
+    expect(requests.summaryCached("thread", "me")).toBeNull();
   });
 
   test("that came encrypted is sent to a service only when the user asks about that message", async () => {

@@ -19,8 +19,9 @@ import { shownText } from "./shownText";
 const READ_LENGTH = 100_000;
 const READ_HTML_LENGTH = 3 * READ_LENGTH;
 const THREAD_MESSAGES = 12;
-/** Tells the model that something is missing, so that it doesn't take the message for empty. */
+/** These tell the model that something is missing, so that it doesn't take the message for empty. */
 const LEFT_OUT = "[encrypted text left out]";
+const NOT_LOADED = "[text could not be loaded]";
 
 export function addressText(address: EmailAddress | null | undefined): string {
   if (!address) return "unknown";
@@ -142,7 +143,8 @@ export async function threadFor(
   const thread: PromptThread = { subject: info?.subject ?? "", messages: [] };
   const withheld = messages.filter(({ id }) => isWithheld(context, id, purpose));
   for (const message of messages) {
-    const text = withheld.includes(message) ? LEFT_OUT : storedText(context, message, purpose);
+    const missing = store.getMessage(message.id)?.bodyCached ? "" : NOT_LOADED;
+    const text = withheld.includes(message) ? LEFT_OUT : storedText(context, message, purpose) || missing;
     thread.messages.push({
       from: addressText(message.from),
       to: message.to.map(addressText).join(", "),

@@ -8,7 +8,7 @@ import type {
   TranslateRequest,
 } from "../../common/records/ai";
 import { nowIso } from "../../core/ids";
-import { loadContentToQuote } from "../../engine/mail/content";
+import { loadContentToQuote, loadMessageContent } from "../../engine/mail/content";
 import type { AiContext } from "./aiContext";
 import { AiError } from "./aiError";
 import { requireAiAllowed } from "./allowed";
@@ -38,6 +38,8 @@ export async function summarize(
   if (!newest) throw new AiError("invalid", "Nothing to summarise.");
   const stored = ai.store.ai.getSummary(threadId, accountId);
   if (stored?.lastMessageId === newest.id && !regenerate) return stored;
+  // Without its text, this fails with the reason: a stored summary would go on saying that there is none.
+  await loadMessageContent(ai.engineContext, newest.id);
 
   if (unasked && !isComplete) {
     throw new AiError("disabled", "Mail that came encrypted leaves this computer only when the user asks.");

@@ -16,8 +16,10 @@ import { withoutHangingHtml } from "./plainOnly";
 const REREAD_MS = 5000;
 /** The reader has the text of an unexamined message meanwhile, and loads it again after the next sync. */
 const EXAMINE_MS = 1000;
-/** Messages that have been read again since the program started. If they are still badly read, that can't be helped. */
-const rereadIds = new Set<string>();
+/** When badly read messages were last read again. */
+const rereadAt = new Map<string, number>();
+/** A message without its text isn't read again sooner: a hostile one can occupy the parser for minutes. */
+const NEXT_REREAD_MS = 60_000;
 
 /** Loads bodies and attachments from local storage if possible, otherwise through the account's worker. */
 
@@ -43,7 +45,7 @@ export async function loadMessageContent(
   } else if (isUnexamined(store.getSecurityOutcome(id))) {
     await readAgain(context, message, EXAMINE_MS);
   } else if (isBadlyRead(context, message)) {
-    rereadIds.add(id);
+    rereadAt.set(id, Date.now());
     await readAgain(context, message);
   }
   const stored = store.getBody(id);
@@ -63,7 +65,10 @@ export async function loadContentToQuote(context: EngineContext, id: string): Pr
 
 /** Whether only the header could be read, or an earlier version couldn't read the subject or a name. */
 function isBadlyRead({ store }: EngineContext, message: MessageSummary): boolean {
-  return !rereadIds.has(message.id) && (isDamaged(message) || store.hasOnlyHeader(message.id));
+  const lastAt = rereadAt.get(message.id);
+  // What kept the parser from the text may have passed, such as a lack of memory. A name that is still damaged stays so.
+  if (store.hasOnlyHeader(message.id)) return !lastAt || Date.now() - lastAt > NEXT_REREAD_MS;
+  return !lastAt && isDamaged(message);
 }
 
 async function readAgain(

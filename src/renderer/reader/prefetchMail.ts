@@ -42,6 +42,8 @@ export async function prefetchMail(message: MessageSummary | undefined): Promise
       mail.messages.thread(threadId, accountId, id),
       mail.tracking.forMessage(id),
     ]);
+    // The core may be able to read the text when the message is opened.
+    if (body?.isPartial && !body.text && !body.html) return;
     const pictures = await fetchInlinePictures(attachments, isNext);
     entry.mail = { content: { body, attachments, pictures, tracked, risk }, thread };
     requestIdleCallback(() => isNext() && prerender(message, entry.mail!, isNext));

@@ -100,6 +100,23 @@ describe.each([
     expect(await findMoved(deleted!)).toBeNull();
   });
 
+  it("changes mail that was chosen here where another device has moved it, and fails if that has deleted it", async () => {
+    const { messages } = program.engine;
+    const [a, b, c] = ["a", "b", "c"].map((subject) => idOf("inbox", subject));
+    await elsewhere("INBOX", async (client) => {
+      await client.messageMove("2", "Archive", { uid: true });
+      await client.messageDelete("3", { uid: true });
+    });
+    await eventually(() => listed("inbox").length === 1);
+    await messages.spam([a!, b!, c!]);
+    await expectMail({ inbox: [], archive: [], spam: ["a", "b"] });
+    await messages.undo();
+    await expectMail({ inbox: ["a"], archive: ["b"], spam: [] });
+    await expect(messages.spam([c!])).rejects.toMatchObject({ code: "message-gone" });
+    await expect(messages.deleteForever([b!])).rejects.toMatchObject({ code: "message-gone" });
+    await expectMail({ archive: ["b"] });
+  });
+
   it("follows mail that was filed here and moved on elsewhere before the next sync", async () => {
     await program.engine.messages.archive([idOf("inbox", "a")]);
     await sync();

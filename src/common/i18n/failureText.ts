@@ -10,6 +10,7 @@ const TEXTS: Record<string, MessageKey> = {
   "no-folder-of-role": "failed.noFolder",
   "folder-gone": "failed.folderGone",
   "message-gone": "failed.messageGone",
+  "moved-elsewhere": "failed.movedElsewhere",
   "account-gone": "failed.accountGone",
   "file-gone": "failed.fileGone",
   "message-needs-connection": "failed.messageNotStored",

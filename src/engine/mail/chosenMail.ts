@@ -1,5 +1,6 @@
 import type { EngineContext } from "../context";
 import { ActionLog } from "./actionLog";
+import { followMoved, isGone } from "./movedMail";
 import { StepRunner } from "./stepRunner";
 
 const CHANGE_BATCH = 50;
@@ -12,15 +13,17 @@ type Change = (ids: string[], log: ActionLog) => void;
 
 /**
  * Changes the mail that the user has chosen, as one entry on the undo stack. A few messages are changed
- * immediately. Many are changed in steps, and Undo and the next such action wait until they are done.
+ * immediately. Many are changed in steps, and Undo and the next such action wait until they are done. Mail that another
+ * device has moved since is changed where it is now.
  */
 export async function changeChosenMail(
   context: EngineContext,
   label: string,
-  ids: string[],
+  chosen: string[],
   change: Change,
 ): Promise<ActionLog> {
   const { undo, store } = context;
+  const ids = isGone(context, chosen) ? await followMoved(context, chosen) : chosen;
   while (undo.runningAction) await undo.runningAction;
   const steps = new StepRunner(context);
   const log = new ActionLog();

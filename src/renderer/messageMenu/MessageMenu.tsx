@@ -16,7 +16,8 @@ export function MessageMenu() {
 function OpenMenu({ ids, x, y, opener }: NonNullable<ViewState["menu"]>) {
   const t = useT();
   const [choosingFolder, setChoosingFolder] = useState(false);
-  const choices = menuChoicesFor(ids, useStore());
+  // They stay as they were when the menu opened: another device may move the mail meanwhile.
+  const [choices] = useState(() => menuChoicesFor(ids, useStore.getState()));
   const place = useMemo(() => ({ x, y }), [x, y]);
   return (
     <Menu

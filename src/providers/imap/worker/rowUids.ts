@@ -103,7 +103,7 @@ export function assignUid({ db }: WorkerContext, id: string, folder: Folder, uid
  * whose mail is no longer on the server are deleted. Returns the mail's flags on the server.
  */
 export async function resolveMissingUids(context: WorkerContext, folder: Folder): Promise<FlagUpdate[]> {
-  const { db } = context;
+  const { db, events } = context;
   const withoutUid = await listWithoutUid(context, folder);
   if (withoutUid.length === 0) return [];
   const found = await findOnServer(context, folder, withoutUid);
@@ -116,7 +116,9 @@ export async function resolveMissingUids(context: WorkerContext, folder: Folder)
   const gone = withoutUid.filter(({ id }) => !found.has(id) && stillWithoutUid.has(id) && !movingNow.has(id));
   await db.writeInTurns(gone, ASSIGN_BATCH_MIN, (batch) => {
     const ids = batch.map(({ id }) => id);
-    for (const message of db.getMessages(ids)) passOnLabels(context, message);
+    const messages = db.getMessages(ids);
+    for (const message of messages) passOnLabels(context, message);
+    events.onMailGone?.(messages);
     db.deleteMessages(ids);
   });
   if (gone.length > 0) context.recountAndNotify(folder);

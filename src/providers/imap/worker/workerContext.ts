@@ -33,6 +33,8 @@ export interface SyncWorkerEvents {
   onInboxArrivals?(accountId: string, messages: MessageSummary[]): Promise<void>;
   /** The arrivals that are still new to the user. */
   onNewMail?(accountId: string, messages: MessageSummary[]): void;
+  /** Another client has deleted or moved this mail; called before its rows are deleted. */
+  onMailGone?(messages: MessageSummary[]): void;
   /** Another client has deleted or moved these copies; called before their rows are deleted. */
   onDraftCopiesDeleted?(accountId: string, copies: MessageSummary[]): void;
   onCategoryChanged?(accountId: string, changes: CategoryChange[]): void;
@@ -120,6 +122,14 @@ export class WorkerContext {
 
   async deleteMessages(ids: readonly string[]): Promise<void> {
     await this.db.writeInTurns(ids, DELETE_BATCH_MIN, (batch) => this.db.deleteMessages(batch));
+  }
+
+  /** Deletes the rows of mail that another client has deleted or moved. */
+  async deleteGoneMail(ids: readonly string[]): Promise<void> {
+    await this.db.writeInTurns(ids, DELETE_BATCH_MIN, (batch) => {
+      this.events.onMailGone?.(this.db.getMessages(batch));
+      this.db.deleteMessages(batch);
+    });
   }
 
   folder(role: Folder["role"]): Folder | null {

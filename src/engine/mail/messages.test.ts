@@ -1,7 +1,9 @@
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { TestEngine } from "../../../test/fixtures/engine";
 import { aFolder, anAccount, anEnvelope } from "../../../test/fixtures/records";
 import type { FolderRole } from "../../common/records/accounts";
+import { UNKNOWN_AUTH } from "../../core/mime/authResults";
+import type { AccountSyncWorker } from "../../providers/imap/worker/accountSyncWorker";
 
 let program: TestEngine;
 const folderOf = (account: string, role: FolderRole) => `${account}-${role}`;
@@ -130,6 +132,22 @@ describe("undo", () => {
     expect(await undo.undoAuto(tokens[1]!)).toBe(false);
     expect(undone).toEqual([1]);
   });
+});
+
+it("a message whose reading failed is read again when it is opened, but not twice in a minute", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const { store, context, engine } = program;
+  const header = { messageId: "me1", html: null, headers: {}, auth: UNKNOWN_AUTH };
+  store.setBody({ ...header, text: null, isPartial: true });
+  const readAgain = vi.fn(async () => {});
+  context.workers.set("me", { fetchBody: readAgain, stop: async () => {} } as unknown as AccountSyncWorker);
+  const open = async () => (await engine.messages.body("me1")).body?.text;
+  expect([await open(), await open()]).toEqual([null, null]);
+  expect(readAgain).toHaveBeenCalledTimes(1);
+  vi.setSystemTime(Date.now() + 61_000);
+  readAgain.mockImplementation(async () => store.setBody({ ...header, text: "Hello" }));
+  expect(await open()).toBe("Hello");
+  vi.useRealTimers();
 });
 
 describe("drafts in the list", () => {

@@ -99,10 +99,10 @@ function sortAsShown(passages: readonly Passage[], isRow: boolean): Passage[] {
   for (const passage of passages) {
     const [first] = passage.lines as [Line];
     const from = Math.max(0, sorted.length - NEIGHBOURS_MAX);
-    const next = sorted.findIndex(
-      ({ lines: [other] }, at) => at >= from && (isLeftOf(first, other!, isRow) || isAbove(first, other!)),
-    );
-    sorted.splice(next < 0 ? sorted.length : next, 0, passage);
+    const next = sorted
+      .slice(from)
+      .findIndex(({ lines: [other] }) => isLeftOf(first, other!, isRow) || isAbove(first, other!));
+    sorted.splice(next < 0 ? sorted.length : from + next, 0, passage);
   }
   return sorted;
 }

@@ -145,17 +145,33 @@ test.each([
     /<p>a<\/p><p>b<\/p><p>c<\/p><p><\/p><p>d<\/p>/,
   ],
   [
-    "the order in which floats, positions and tables show text",
+    "the order in which floats, positions and gaps show text",
     `<p style="width: fit-content"><b style="float: right">c</b><i style="float: right">b</i>a</p>
      <div style="position: relative; height: 40px"><div style="position: absolute; top: 20px">e</div>d</div>
-     <table dir="rtl"><tr><td>g</td><td>f</td></tr></table>`,
-    /a.*b.*c.*d.*e.*f.*g/,
+     <p style="margin: 0; word-spacing: 50px">f h</p><p style="margin: -21px 0 0 20px">g</p>`,
+    /a.*b.*c.*d.*e.*f.*g.*h/,
   ],
   [
-    "two columns, and lines that run from right to left",
-    `<div style="float: right; width: 40%">c<br>d</div><div>a<br>b</div>
-     <p style="direction: rtl; clear: both"><b>שלום</b> <b>עולם</b> <b>12</b> <b>34</b></p>`,
-    /a.*b.*c.*d.*<p dir="rtl">.*שלום.*עולם.*12.*34/,
+    "a letterhead beside the text",
+    `<div style="float: right">Acme Ltd<br>1 High Road</div><p style="margin-top: 20px">Hello</p><p>Bye</p>`,
+    /Acme Ltd.*1 High Road.*Hello.*Bye/,
+  ],
+  [
+    "the direction of lines, tables and numbers",
+    `<p style="direction: rtl"><b>שלום</b> <b>12</b> <b>34</b> <span dir="ltr">+972 50 1</span></p>
+     <table dir="rtl"><tr><td>תה</td><td dir="ltr">Tea</td></tr></table>`,
+    /<p dir="rtl">.*שלום.*12.*34.*\u2066\+972 50 1\u2069.*<table[^>]* dir="rtl".*תה.*dir="ltr".*Tea/,
+  ],
+  [
+    "only the visible part of a number, and what shows that it doesn't count",
+    `<style>s { text-decoration: none } .old { text-decoration: line-through }</style>
+     <p>Pay 100<span style="display: inline-block; width: 0; overflow: hidden; vertical-align: bottom">0</span> <span class="old">50</span></p>`,
+    /Pay 100 <s>50<\/s>/,
+  ],
+  [
+    "the text below a tall picture",
+    '<p>Hello</p><img src="data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7" width="99" height="2000"><p>Bye</p>',
+    /Hello.*Bye/,
   ],
   ["the alternative text of a picture", '<p>a<img src="cid:x" alt="Logo"></p>', /alt="Logo"/],
 ])("a quote keeps %s", async (_, html, quoted) => {

@@ -7,3 +7,10 @@ export interface Box {
 }
 
 export const toBox = ({ left, top, right, bottom }: DOMRect): Box => ({ left, top, right, bottom });
+
+export const joinBoxes = (a: Box, b: Box): Box => ({
+  left: Math.min(a.left, b.left),
+  top: Math.min(a.top, b.top),
+  right: Math.max(a.right, b.right),
+  bottom: Math.max(a.bottom, b.bottom),
+});

@@ -1,22 +1,15 @@
-import type { Box } from "./boxes";
+import { type Box, joinBoxes } from "./boxes";
 
 /** Borders of neighbouring cells can overlap this much. */
 const TOLERANCE_PX = 2;
 /** Narrower shadows hide no text. */
-const WIDE_SHADOW_PX = 8;
+const WIDE_SHADOW_PX = 5;
 
 /** Corners with a larger radius can cut off text. */
 const ROUND_PX = 20;
 
 const hasBackground = ({ backgroundColor, backgroundImage }: CSSStyleDeclaration) =>
   backgroundColor !== "rgba(0, 0, 0, 0)" || backgroundImage !== "none";
-
-const join = (a: Box, b: Box): Box => ({
-  left: Math.min(a.left, b.left),
-  top: Math.min(a.top, b.top),
-  right: Math.max(a.right, b.right),
-  bottom: Math.max(a.bottom, b.bottom),
-});
 
 /** Letters rarely fill the height of their line, and narrow lines overlap a little. */
 function shrink({ left, top, right, bottom, height }: DOMRect): Box {
@@ -34,7 +27,7 @@ function areApart(boxes: readonly Box[]): boolean {
     }
     const isBeside = !row || box.left >= row.right - TOLERANCE_PX || box.right <= row.left + TOLERANCE_PX;
     if (!isBeside || box.top < above - TOLERANCE_PX) return false;
-    row = row ? join(row, box) : box;
+    row = row ? joinBoxes(row, box) : box;
   }
   return true;
 }
@@ -81,7 +74,7 @@ export function findCollisions(body: HTMLElement, view: Window): Collisions {
       return hasBackground(style) ? Array.from(element.getClientRects(), shrink) : inner;
     }
     const own = element.getBoundingClientRect();
-    const shadow = boxShadow === "none" ? null : shadowReach(boxShadow);
+    const shadow = boxShadow === "none" || zIndex.startsWith("-") ? null : shadowReach(boxShadow);
     if (shadow !== null) {
       const { left, top, right, bottom } = own;
       const shaded = {
@@ -91,9 +84,9 @@ export function findCollisions(body: HTMLElement, view: Window): Collisions {
         bottom: bottom + shadow,
       };
       shadows.set(element, shaded);
-      return [inner.reduce(join, shaded)];
+      return [inner.reduce(joinBoxes, shaded)];
     }
-    const whole = inner.reduce<Box>(join, own);
+    const whole = inner.reduce<Box>(joinBoxes, own);
     const sticksOut =
       whole.left < own.left - TOLERANCE_PX ||
       whole.top < own.top - TOLERANCE_PX ||

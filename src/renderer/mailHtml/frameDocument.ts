@@ -34,8 +34,6 @@ img[data-remote-src] { aspect-ratio: 6; border-radius: 4px; background: rgb(110 
 }
 table { max-width: 100%; }
 pre { white-space: pre-wrap; }
-/* Plain text: each paragraph runs in its own direction. */
-pre, [style^="white-space:pre-wrap"] { unicode-bidi: plaintext; }
 :where(body:not([link])) a:where([href]) { color: #1e66a8; }
 blockquote {
   margin: 0; padding-inline-start: 12px; border-inline-start: 2px solid #ddd;

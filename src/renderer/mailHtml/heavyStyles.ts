@@ -8,6 +8,7 @@ const OVERRIDES = {
   filter: "none",
   "backdrop-filter": "none",
   // These can hide text in ways that the layout doesn't show (`seenText.ts`).
+  "backface-visibility": "visible",
   clip: "auto",
   "clip-path": "none",
   mask: "none",
@@ -29,11 +30,17 @@ const OVERRIDES = {
   "row-rule-width": "0",
   contain: "none",
   "background-blend-mode": "normal",
-  // These change what a mail reads like, and a letter that quotes it wouldn't have them. Turned round, a 6 is a 9.
-  transform: "none",
+  perspective: "none",
+  "list-style-image": "none",
+  "text-underline-offset": "auto",
+  // Without a scroll bar, nobody would look for more text.
+  "scrollbar-width": "auto",
+  "scrollbar-color": "auto",
+  // These change what a mail reads like, and a letter that quotes it wouldn't have them.
+  "unicode-bidi": "revert",
+  "writing-mode": "horizontal-tb",
   rotate: "none",
   scale: "none",
-  translate: "none",
   "offset-path": "none",
   quotes: "auto",
   "hyphenate-character": "auto",
@@ -56,7 +63,10 @@ export const OVERRIDES_CSS = `@layer nuvelo {
   .map(([name, value]) => `${name}: ${value} !important;`)
   .join(" ")} }
 ::before, ::after, ::marker { all: revert !important; }
+::marker { font-size: min(1em, 30px) !important; }
 bdo { unicode-bidi: isolate !important; }
+/* Plain text: each paragraph runs in its own direction. */
+pre, [style^="white-space:pre-wrap"] { unicode-bidi: plaintext !important; }
 /* Stands for a picture that the reader has loaded (mailFrames.ts). */
 img[data-nuvelo-width] {
   contain: size !important;
@@ -70,16 +80,18 @@ img[data-nuvelo-width] {
 
 /** Names with escaped letters count, too. */
 const MAY_BE_OVERRIDDEN =
-  /shadow|filter|clip|mask|blend|outline|pointer|interactivity|\border|reverse|content-|text-(?:em|se|st|d[^;]*\d)|override|svg|border-image|reflect|-rule|contain|quotes|hyphenate|box-[do]|anim|(?<!text-)trans[fil]|rotate|scale|offset|\\/i;
+  /shadow|filter|backface|clip|mask|blend|outline|pointer|interactivity|\border|reverse|content-|text-(?:em|se|st|d[^;]*\d|u)|override|svg|border-image|reflect|-rule|contain|perspective|3d|quotes|hyphenate|box-[do]|anim|transition|list-|scrollbar|bidi|writing|rotate|scale|offset|\\/i;
 
 /**
  * The first three make the browser scan each element's siblings or descendants again for every rule. The others could
- * hide text only at the beginning of a line, in a part of an element that has no element of its own, or only where a
- * picture is blocked.
+ * hide text only at the beginning of a line, in a part of an element that has no element of its own, where a picture is
+ * blocked, or while the mouse is somewhere else. The browser doesn't tell which links count as visited.
  */
 const UNWANTED_SELECTOR =
-  /~(?!=)|:has\(| of |:first-l|::(?!before|after|marker|selection|-)|\[[\w|-]*src|nuvelo/;
-const MAY_HAVE_UNWANTED_SELECTOR = /~(?!=)|has\(|\bof\b|:first-l|::|src|nuvelo|\\/i;
+  /~(?!=)|:has\(| of |:first-l|::(?!before|after|marker|selection|-(?!webkit-scrollbar))|\[[\w|-]*src|nuvelo|:(?:hover|active|focus|target|visited)/;
+const MAY_HAVE_UNWANTED_SELECTOR =
+  /~(?!=)|has\(|\bof\b|:first-l|::|src|nuvelo|:(?:hover|active|focus|target|visited)|\\/i;
+const BETWEEN_SELECTORS = /,(?![^()]*\))/;
 
 /** Removes heavy inline styles, which no style sheet can override, and rules that cost too much. */
 export function removeHeavyStyles(body: HTMLElement): void {
@@ -102,9 +114,11 @@ const withoutHeavyValues = (css: string) =>
     .replace(/data:\s*image\/svg/gi, "data:")
     .replace(/\bbox-shadow\s*:[^;{}]{500,}/gi, "")
     .replace(/\btext-shadow\s*:([^;{}]*)/gi, (whole, value: string) => (isNarrowShadow(value) ? whole : ""))
-    .replace(/@font-face\b/gi, "@media not all")
-    .replace(/\b(?:bidi|isolate)-override\b/gi, "isolate")
-    .replace(/\b(row|column|wrap)-reverse\b/gi, "$1");
+    .replace(/@(?:font-face|counter-style)\b/gi, "@media not all")
+    // Markers can be words.
+    .replace(/\blist-style(?:-type)?\s*:[^;{}]*(?:["'(]|--)[^;{}]*/gi, "")
+    .replace(/\b(row|column|wrap)-reverse\b/gi, "$1")
+    .replace(/\b(?:perspective|matrix3d)\(/gi, "none(");
 
 /** Letters can cast a wide shadow over other text. Those of honest mail are a few pixels wide. */
 function isNarrowShadow(value: string): boolean {
@@ -145,9 +159,15 @@ function removeHeavyRules(
     const rule = group.cssRules[at]!;
     // Each level of nested rules can multiply the matching work. Hardly any mail program supports them.
     const isNested = group instanceof CSSStyleRule;
-    const isHeavy =
-      mayHaveHeavySelector && rule instanceof CSSStyleRule && UNWANTED_SELECTOR.test(rule.selectorText);
-    if (isNested || isHeavy) {
+    const selectors = rule instanceof CSSStyleRule ? rule.selectorText.split(BETWEEN_SELECTORS) : [];
+    const wanted = mayHaveHeavySelector
+      ? selectors.filter((each) => !UNWANTED_SELECTOR.test(each))
+      : selectors;
+    if (wanted.length < selectors.length) {
+      (rule as CSSStyleRule).selectorText = wanted.join(",");
+      removed = true;
+    }
+    if (isNested || (selectors.length > 0 && wanted.length === 0)) {
       group.deleteRule(at);
       removed = true;
     } else if (rule instanceof CSSStyleRule || rule instanceof CSSGroupingRule) {

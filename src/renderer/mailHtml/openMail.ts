@@ -41,16 +41,24 @@ export function readOpenMail(mail: HTMLElement): Map<Text, string> {
   return new Map(rests.filter(([, rest]) => !rest.includes(FOLDED)));
 }
 
+const isBefore = (a: Node, b: Node) =>
+  (a.compareDocumentPosition(b) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
+
 /** Returns null if the search took too long. */
 function shownLetters(doc: Document): string | null {
   const restore = showSidewaysOverflow(doc);
   const { scrollLeft } = doc.documentElement;
   const sight = new Sight(doc);
-  const shown = textsOf(doc.body).map((text) =>
-    text.parentElement!.closest(".nuvelo-quoted[hidden]")
+  let nextPicture = 0;
+  const shown = textsOf(doc.body).map((text) => {
+    // Whoever gets to a picture goes on reading below it.
+    while (doc.images[nextPicture] && isBefore(doc.images[nextPicture]!, text)) {
+      sight.isPictureSeen(doc.images[nextPicture++]!);
+    }
+    return text.parentElement!.closest(".nuvelo-quoted[hidden]")
       ? text.data.replace(/\S/g, FOLDED)
-      : sight.seenWords(text, HIDDEN),
-  );
+      : sight.seenWords(text, HIDDEN);
+  });
   doc.documentElement.scrollLeft = scrollLeft;
   restore();
   return sight.isTimeUp ? null : withoutSpaces(shown.join(""));

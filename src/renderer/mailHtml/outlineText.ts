@@ -12,6 +12,9 @@ import { BLACK, blendOver, contrast, luminance, type Rgba, toCss, WHITE } from "
 const PICTURES_MAX = 500;
 const TEXTS_MAX = 10_000;
 const CONTRAST_MIN = 1.5;
+const OUTLINE_CONTRAST_MIN = 2.5;
+/** A stronger one would blur dark letters. */
+const PALE_WHITE: Rgba = { ...WHITE, a: 0.6 };
 /** Lines can overlap a picture a little without a letter lying on it. */
 const OVERLAP_MIN_PX = 3;
 const HAS_PICTURE = /\burl\(|gradient\(|image|cross-fade/i;
@@ -32,12 +35,12 @@ export function outlineTextOnPictures({ body }: Document, view: Window): Set<Ele
   const pictures = findPictures(body, backgrounds, view);
   if (pictures.length === 0) return new Set();
 
-  const inks = new Map<HTMLElement, Rgba>();
+  const outlines = new Map<HTMLElement, Rgba[]>();
   const range = body.ownerDocument.createRange();
   const texts = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_TEXT);
   for (let count = 0; count < TEXTS_MAX && texts.nextNode(); count++) {
     const element = texts.currentNode.parentElement!;
-    if (!texts.currentNode.nodeValue!.trim() || inks.has(element)) continue;
+    if (!texts.currentNode.nodeValue!.trim() || outlines.has(element)) continue;
     range.selectNodeContents(texts.currentNode);
     const lines = Array.from(range.getClientRects(), toBox);
     const behind = pictures.filter(
@@ -45,15 +48,22 @@ export function outlineTextOnPictures({ body }: Document, view: Window): Set<Ele
     );
     if (behind.length === 0) continue;
     const ink = computedColour(view.getComputedStyle(element).webkitTextFillColor) ?? BLACK;
-    if (behind.some((picture) => mayHide(picture, ink))) inks.set(element, ink);
-  }
-  for (const [element, ink] of inks) {
+    if (!behind.some((picture) => mayHide(picture, ink))) continue;
     // Letters without a colour of their own show only their outline.
-    const colours = ink.a < 0.5 ? [BLACK, WHITE] : Array(2).fill(luminance(ink) > 0.18 ? BLACK : WHITE);
-    const shadows = colours.map((colour, at) => `0 0 ${at + 1}px ${toCss(colour)}`);
-    recolour(element, "text-shadow", shadows.join(", "), "fg");
+    const outline = ink.a < 0.5 ? [BLACK, WHITE] : [outlineColour(ink, backgrounds.colourBehind(element))];
+    outlines.set(element, outline);
   }
-  return new Set(inks.keys());
+  for (const [element, [inner, outer = inner]] of outlines) {
+    const shadow = `0 0 1px ${toCss(inner!)}, 0 0 2px ${toCss(outer!)}`;
+    recolour(element, "text-shadow", shadow, "fg");
+  }
+  return new Set(outlines.keys());
+}
+
+/** Black or white: the one that is hardly seen on the colour behind the picture, if the text stands out from it. */
+function outlineColour(ink: Rgba, ground: Rgba): Rgba {
+  const [near, far] = luminance(ground) > 0.18 ? [PALE_WHITE, BLACK] : [BLACK, PALE_WHITE];
+  return contrast(near, ink) >= OUTLINE_CONTRAST_MIN ? near : far;
 }
 
 export const pageColour = ({ ownerDocument }: HTMLElement, view: Window): Rgba =>

@@ -1,20 +1,21 @@
-import { type Box, toBox } from "./boxes";
+import { type Box, joinBoxes, toBox } from "./boxes";
 import type { OffscreenMail } from "./mailFrames";
 import type { Unseen } from "./seenText";
 
 /**
  * Floats, positions, grids and margins can show text in another order than the mail has it, and a letter that quotes the
- * mail keeps none of them. So the quote gets the order in which the reader shows the text.
+ * mail keeps none of them. So text that clearly comes first in the reader is quoted first. Columns stay as they are.
  */
 
 /** Boxes of neighbouring words can overlap this much. */
 const TOLERANCE_PX = 2;
-/** Text is compared with this many of its neighbours before it, which bounds the work in a huge mail. */
-const NEIGHBOURS_MAX = 200;
 const RIGHT_TO_LEFT = /[\p{Script=Arabic}\p{Script=Hebrew}\p{Script=Syriac}\p{Script=Thaana}]/u;
 
 interface Line {
   box: Box;
+  text: Text;
+  /** The same text in the frame. */
+  copy: Node;
   /** Whether its text may run from right to left, so that its place on the line tells nothing. */
   mayRunLeft: boolean;
 }
@@ -23,15 +24,18 @@ interface Line {
 interface Passage {
   node: ChildNode;
   lines: Line[];
+  box: Box;
 }
 
 export interface ReadingOrder {
   /** The children of an element that hold text, as the mail has them and as the reader shows them. */
   changes: { before: Passage[]; after: Passage[] }[];
-  /** Where styles decide the direction. The editor reads it only from attributes. */
-  directions: Map<HTMLElement, string>;
-  /** Text that is shown amid the words of something else. No order of the quote could say the same. */
-  misplaced: ChildNode[];
+  /** Text that is shown in a gap of another text, and where that goes on. */
+  inGaps: { node: ChildNode; text: Text; offset: number }[];
+  /** Text without letters of such a script that still runs from right to left, because of what is around it. */
+  reversed: Text[];
+  /** Elements whose direction the editor wouldn't know. */
+  directions: { element: HTMLElement; direction: string; isInline: boolean }[];
 }
 
 /** Compares a mail with the places that its text has in the frame, which shows a copy. */
@@ -40,38 +44,121 @@ export function findReadingOrder(
   { doc, view }: OffscreenMail,
   { texts }: Unseen,
 ): ReadingOrder {
-  const order: ReadingOrder = { changes: [], directions: new Map(), misplaced: [] };
+  const order: ReadingOrder = { changes: [], inGaps: [], reversed: [], directions: [] };
   const range = doc.createRange();
   const linesOf = (text: Text, copy: Node, isRtl: boolean): Line[] => {
     const seen = texts.get(text) ?? text.data;
     if (!seen.trim()) return [];
     range.selectNodeContents(copy);
     const mayRunLeft = RIGHT_TO_LEFT.test(seen) || (isRtl && !/\p{L}/u.test(seen));
-    return Array.from(range.getClientRects(), (rect) => ({ box: toBox(rect), mayRunLeft }));
+    const boxes = Array.from(range.getClientRects(), toBox);
+    const isSplit = boxes.some((box, at) => at > 0 && isSameLine(box, boxes[at - 1]!));
+    if (isSplit && !mayRunLeft && runsLeft(copy, range)) order.reversed.push(text);
+    return boxes.map((box) => ({ box, text, copy, mayRunLeft }));
   };
   const visit = (element: HTMLElement, copy: HTMLElement, around: string): Line[] => {
-    const { direction } = view.getComputedStyle(copy);
-    if (direction !== around) order.directions.set(element, direction);
-    const isRtl = direction === "rtl";
-    const before = Array.from(element.childNodes, (node, at): Passage => {
+    const { direction, display, unicodeBidi } = view.getComputedStyle(copy);
+    const isInline = display.startsWith("inline");
+    // Within a line, a style alone changes nothing.
+    if (direction !== around && !(isInline && unicodeBidi === "normal")) {
+      order.directions.push({ element, direction, isInline });
+    }
+    const before: Passage[] = [];
+    for (const [at, node] of element.childNodes.entries()) {
       const shown = copy.childNodes[at]!;
-      if (node instanceof Text) return { node, lines: linesOf(node, shown, isRtl) };
       const hasOrder = node instanceof HTMLElement && !node.matches("style, img, rt, rp");
-      return { node, lines: hasOrder ? visit(node, shown as HTMLElement, direction) : [] };
-    }).filter(({ lines }) => lines.length > 0);
-    // The editor's tables always run from left to right.
-    const isRow = element.localName === "tr";
-    const after = sortAsShown(before, isRow);
+      const nested = hasOrder ? visit(node, shown as HTMLElement, direction) : [];
+      const lines = node instanceof Text ? linesOf(node, shown, direction === "rtl") : nested;
+      if (lines.length > 0) before.push({ node, lines, box: lines.map(({ box }) => box).reduce(joinBoxes) });
+    }
+    // The cells of a table follow its direction, whatever their text.
+    const isRtlRow = direction === "rtl" && element.localName === "tr";
+    const after = isRtlRow ? before : sortAsShown(before);
     if (after.some((passage, at) => passage !== before[at])) order.changes.push({ before, after });
-    order.misplaced.push(...findMisplaced(after, isRow));
+    order.inGaps.push(...findInGaps(after));
     return after.flatMap(({ lines }) => lines);
   };
   visit(mail, doc.body, "ltr");
   return order;
 }
 
-export function applyReadingOrder({ changes, directions, misplaced }: ReadingOrder): void {
-  for (const [element, direction] of directions) element.dir = direction;
+/** Whether the last letter is on the left of the first one. */
+function runsLeft(copy: Node, range: Range): boolean {
+  const { length } = copy.nodeValue!.trimEnd();
+  const [first, last] = [copy.nodeValue!.search(/\S/), length - 1].map((at) => {
+    range.setStart(copy, at);
+    range.setEnd(copy, at + 1);
+    return toBox(range.getBoundingClientRect());
+  }) as [Box, Box];
+  return isSameLine(first, last) && last.left < first.left;
+}
+
+const isSameLine = (a: Box, b: Box) =>
+  Math.min(a.bottom, b.bottom) - Math.max(a.top, b.top) >= Math.min(a.bottom - a.top, b.bottom - b.top) / 2;
+
+const isOneLine = ({ lines: [first, ...rest] }: Passage) =>
+  rest.every(({ box }) => isSameLine(box, first!.box));
+
+function precedes(a: Passage, b: Passage): boolean {
+  if (a.box.bottom <= b.box.top + TOLERANCE_PX) return a.box.left < b.box.right && a.box.right > b.box.left;
+  if (a.box.right > b.box.left + TOLERANCE_PX || !isSameLine(a.box, b.box)) return false;
+  return isOneLine(a) && isOneLine(b) && ![...a.lines, ...b.lines].some(({ mayRunLeft }) => mayRunLeft);
+}
+
+/** Only neighbours change places, so that nothing jumps over text that it follows. */
+function sortAsShown(passages: readonly Passage[]): Passage[] {
+  const sorted: Passage[] = [];
+  for (const passage of passages) {
+    let at = sorted.length;
+    while (at > 0 && precedes(passage, sorted[at - 1]!)) at--;
+    sorted.splice(at, 0, passage);
+  }
+  return sorted;
+}
+
+/** Finds what is shown between two words of the text before it. */
+function findInGaps(passages: readonly Passage[]): ReadingOrder["inGaps"] {
+  return passages.slice(1).flatMap((passage, at) => {
+    const { node, box } = passage;
+    const { box: around, lines } = passages[at]!;
+    if (around.left >= box.left || around.right <= box.right || !isOneLine(passage)) return [];
+    const row = lines.filter((line) => isSameLine(line.box, box));
+    const next = row.find((line) => line.box.right > box.right);
+    if (!next || !row.some((line) => line.box.left < box.left)) return [];
+    return [{ node, text: next.text, offset: next.box.left < box.left ? findOffset(next, box) : 0 }];
+  });
+}
+
+/** Where a text goes on to the right of something that is shown in it. */
+function findOffset({ copy }: Line, { right, top, bottom }: Box): number {
+  const range = copy.ownerDocument!.createRange();
+  const { length } = copy.nodeValue!;
+  for (let at = 0; at < length; at++) {
+    range.setStart(copy, at);
+    range.setEnd(copy, at + 1);
+    const letter = range.getBoundingClientRect();
+    const isOnLine = letter.top < bottom && letter.bottom > top;
+    if (isOnLine && letter.left >= right - TOLERANCE_PX && copy.nodeValue![at]!.trim()) return at;
+  }
+  return 0;
+}
+
+/** Invisible characters that keep the order of the letters between them. */
+const ISOLATES = { ltr: "\u2066", rtl: "\u2067", end: "\u2069" };
+
+/** Whether the letters themselves don't tell the direction, as in a phone number. */
+const needsDirection = (text: string, direction: string) =>
+  /\d/.test(text) && !(direction === "rtl" ? RIGHT_TO_LEFT : /\p{L}/u).test(text);
+
+export function applyReadingOrder({ changes, inGaps, reversed, directions }: ReadingOrder): void {
+  for (const { element, direction, isInline } of directions) {
+    if (!isInline) element.dir = direction;
+    else if (needsDirection(element.textContent, direction)) {
+      element.prepend(ISOLATES[direction as "ltr" | "rtl"]);
+      element.append(ISOLATES.end);
+    }
+  }
+  for (const text of reversed) text.data = ISOLATES.rtl + text.data + ISOLATES.end;
   for (const { before, after } of changes) {
     const places = before.map(({ node }) => {
       const place = node.ownerDocument!.createComment("");
@@ -80,39 +167,5 @@ export function applyReadingOrder({ changes, directions, misplaced }: ReadingOrd
     });
     for (const [at, { node }] of after.entries()) places[at]!.replaceWith(node);
   }
-  for (const node of misplaced) node.remove();
-}
-
-const isSameLine = (a: Box, b: Box) =>
-  Math.min(a.bottom, b.bottom) - Math.max(a.top, b.top) >= Math.min(a.bottom - a.top, b.bottom - b.top) / 2;
-
-const isLeftOf = (a: Line, b: Line, isRow: boolean) =>
-  isSameLine(a.box, b.box) &&
-  a.box.right <= b.box.left + TOLERANCE_PX &&
-  (isRow || !(a.mayRunLeft || b.mayRunLeft));
-
-const isAbove = ({ box: a }: Line, { box: b }: Line) =>
-  a.bottom <= b.top + TOLERANCE_PX && a.left < b.right && a.right > b.left;
-
-function sortAsShown(passages: readonly Passage[], isRow: boolean): Passage[] {
-  const sorted: Passage[] = [];
-  for (const passage of passages) {
-    const [first] = passage.lines as [Line];
-    const from = Math.max(0, sorted.length - NEIGHBOURS_MAX);
-    const next = sorted
-      .slice(from)
-      .findIndex(({ lines: [other] }) => isLeftOf(first, other!, isRow) || isAbove(first, other!));
-    sorted.splice(next < 0 ? sorted.length : from + next, 0, passage);
-  }
-  return sorted;
-}
-
-function findMisplaced(passages: readonly Passage[], isRow: boolean): ChildNode[] {
-  return passages
-    .filter(({ lines: [first] }, at) =>
-      passages
-        .slice(Math.max(0, at - NEIGHBOURS_MAX), at)
-        .some(({ lines }) => lines.some((line) => isLeftOf(first!, line, isRow))),
-    )
-    .map(({ node }) => node);
+  for (const { node, text, offset } of inGaps) (offset > 0 ? text.splitText(offset) : text).before(node);
 }

@@ -12,12 +12,16 @@ function outermost(element: Element, side: "previousSibling" | "nextSibling"): E
   return outer;
 }
 
-/** Writes spaces where only margins, padding or floating kept words apart, all of which the editor drops. */
+/** Such as the cents of a price. The editor keeps only the usual superscript. */
+const isRaised = ({ verticalAlign, position, top, bottom }: CSSStyleDeclaration) =>
+  /top$/.test(verticalAlign) || (position === "relative" && /[1-9]/.test(top + bottom));
+
+/** Writes spaces where only margins, padding, floating or their height kept words apart, all of which the editor drops. */
 export function convertGapsToSpaces(body: HTMLElement): void {
   for (const element of body.querySelectorAll<HTMLElement>(`:is(${INLINE})[style]`)) {
     const { paddingLeft, marginLeft, paddingRight, marginRight, cssFloat } = element.style;
     const floats = /left|right/.test(cssFloat);
-    if (floats || isWide(paddingLeft) || isWide(marginLeft)) {
+    if (floats || isRaised(element.style) || isWide(paddingLeft) || isWide(marginLeft)) {
       outermost(element, "previousSibling").before(" ");
     }
     if (floats || isWide(paddingRight) || isWide(marginRight)) {

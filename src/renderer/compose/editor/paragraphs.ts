@@ -98,8 +98,12 @@ export const Indent = Extension.create({
   },
 });
 
-const isRightToLeft = (element: Element) =>
-  element.closest("[dir]")?.getAttribute("dir")?.toLowerCase() === "rtl";
+/** Null for the ordinary direction. */
+function directionOf(element: Element): "rtl" | "ltr" | null {
+  const direction = element.closest("[dir]")?.getAttribute("dir")?.toLowerCase();
+  if (direction === "rtl") return "rtl";
+  return direction === "ltr" && element.closest('[dir="rtl" i]') ? "ltr" : null;
+}
 
 const INLINE = /^(?:a|b|em|font|i|span|strong|u)$/;
 
@@ -108,14 +112,17 @@ function beginsWithText({ childNodes }: Element): boolean {
   return first instanceof Text || (first instanceof Element && INLINE.test(first.localName));
 }
 
-/** Reads a line that a mail program wrote as a right-to-left `div`, whose text would otherwise lose its direction. */
-export const RightToLeftLine = TiptapNode.create({
-  name: "rightToLeftLine",
+/** Reads a line that a mail program wrote as a `div` with a direction, which its text would otherwise lose. */
+export const DirectedLine = TiptapNode.create({
+  name: "directedLine",
   parseHTML: () => [
     {
       tag: "div",
       node: "paragraph",
-      getAttrs: (line) => (isRightToLeft(line) && beginsWithText(line) ? { dir: "rtl" } : false),
+      getAttrs: (line) => {
+        const dir = directionOf(line);
+        return dir && beginsWithText(line) ? { dir } : false;
+      },
     },
   ],
 });
@@ -125,11 +132,11 @@ export const TextDirection = Extension.create({
 
   addGlobalAttributes: () => [
     {
-      types: DIRECTED_BLOCKS,
+      types: [...DIRECTED_BLOCKS, "table", "tableCell", "tableHeader"],
       attributes: {
         dir: {
           default: null,
-          parseHTML: (element) => (isRightToLeft(element) ? "rtl" : null),
+          parseHTML: directionOf,
           renderHTML: ({ dir }) => (dir ? { dir } : {}),
         },
       },

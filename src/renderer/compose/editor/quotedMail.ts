@@ -23,8 +23,8 @@ export function readQuotedMail(html: string): HTMLElement {
     const order = findReadingOrder(body, frame, unseen);
     const spaced = findSpacedParagraphs(body, frame);
     inlineSheetStyles(body, frame);
-    applyReadingOrder(order);
     removeUnseen(unseen);
+    applyReadingOrder(order);
     addEmptyLines(spaced);
     return unseen.isCutShort;
   });

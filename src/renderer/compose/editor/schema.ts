@@ -8,7 +8,7 @@ import { SignatureBlock } from "../signature/signatureNode";
 import { KeepCursor } from "./keepCursor";
 import { LineBreak } from "./lineBreak";
 import { ListLettering } from "./numberedLists";
-import { Indent, RightToLeftLine, TextDirection } from "./paragraphs";
+import { DirectedLine, Indent, TextDirection } from "./paragraphs";
 import { SizedImage } from "./pictureNode";
 import { Cell, HeaderCell } from "./tableCells";
 import { TextFormatting, TextStyleFont } from "./textFormatting";
@@ -27,8 +27,8 @@ export const EXTENSIONS: AnyExtension[] = [
   Indent,
   TextDirection,
   ListLettering,
-  // Keeps the direction of lines that a mail program wrote as right-to-left `div` elements.
-  RightToLeftLine,
+  // Keeps the direction of lines that a mail program wrote as `div` elements.
+  DirectedLine,
   WebLink,
   SizedImage,
   Table.configure({ resizable: false, HTMLAttributes: {} }),

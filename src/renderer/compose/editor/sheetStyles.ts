@@ -8,7 +8,16 @@ import type { OffscreenMail } from "../../mailHtml/mailFrames";
 /** What decides line breaks, gaps, colours and the size of pictures. */
 const PROPERTIES = {
   every: ["display", "background-color", "color"],
-  inline: ["font-size", "float", "padding-left", "padding-right", "margin-left", "margin-right"],
+  inline: [
+    "font-size",
+    "float",
+    "text-decoration",
+    "vertical-align",
+    "padding-left",
+    "padding-right",
+    "margin-left",
+    "margin-right",
+  ],
   picture: ["width", "height", "max-width", "max-height"],
 };
 const INHERITED = new Set(["color", "font-size"]);

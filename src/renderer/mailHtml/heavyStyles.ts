@@ -7,7 +7,7 @@ const OVERRIDES = {
   // Nested blurs stall the process that paints the whole window, where a hang is hard to trace to its mail.
   filter: "none",
   "backdrop-filter": "none",
-  // These can hide text in ways that the layout doesn't show (`seenText.ts`).
+  // These can hide text in ways that the layout doesn't show (`sight.ts`).
   "backface-visibility": "visible",
   clip: "auto",
   "clip-path": "none",

@@ -1,4 +1,5 @@
-import { Sight, showSidewaysOverflow } from "./seenText";
+import { showSidewaysOverflow } from "./seenText";
+import { Sight } from "./sight";
 
 /**
  * A mail's style sheets can tell its copy from the open mail, which may be folded, or show pictures of another size. So

@@ -306,7 +306,16 @@ test("the largest file that a plug-in may save doesn't count as a flood", async 
   const frame = await frameOf("com.example.hello");
   const letters = Math.floor((50 * 1024 * 1024) / 3) * 4;
   const file = `{ filename: "large.bin", base64: "A".repeat(${letters}) }`;
-  const saved = frame.evaluate(`nuvelo.ui.saveFile(${file})`).then(() => true);
+  const save = (): Promise<boolean> =>
+    frame.evaluate(`nuvelo.ui.saveFile(${file})`).then(
+      () => true,
+      (error) => {
+        // The file arrived while the keys for the next command were being pressed.
+        if (String(error).includes("only within 5 seconds")) return save();
+        throw error;
+      },
+    );
+  const saved = save();
   // A busy machine takes longer to pass the file on than a click counts.
   const isSaved = () => Promise.race([saved, program.page.waitForTimeout(1000).then(() => false)]);
   do await sayHello();

@@ -1,6 +1,7 @@
 import { useStore } from "../../store/store";
 import { type FocusReasons, mayTakeFocus } from "./focusRule";
 import { allFrames, frameOfElement, type RegisteredFrame, removeMisbehavingFrame } from "./frames";
+import { noteAction } from "./pagePlaces";
 import { hasInputInPageSince, noteClick, noteInputInPage } from "./uiLimits";
 
 /**
@@ -21,7 +22,7 @@ const LATE_MS = 1000;
 
 /** What the guard in a frame (`frame.js`) has seen the user do there. */
 interface FrameReport {
-  action: "press" | "click" | "tab" | "escape";
+  action: "press" | "click" | "tab" | "escape" | "wheel";
   /** How long ago that was, in milliseconds. */
   age: number;
 }
@@ -70,6 +71,8 @@ export function tryConnectGuard(frame: RegisteredFrame, port: MessagePort): bool
     if (age > LATE_MS && hasInputInPageSince(at)) return;
     if (action === "click") noteClick(frame.pluginId, at);
     if (action === "tab") reasons.lastTabAt = performance.now();
+    // What the page can't scroll itself scrolls the window around it.
+    if (action === "wheel") noteAction();
     if (action === "press") onFramePress(frame);
     if (action === "escape" && frame.surface === "dialog") {
       frame.element.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));

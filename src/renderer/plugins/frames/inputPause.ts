@@ -1,7 +1,9 @@
+import { noteAction, wasPageAt } from "./pagePlaces";
+
 /**
  * A plug-in can make its page vanish while the user clicks or types in it. The next click or key would then hit what
  * was behind the page, such as the tick box of a permission. So both are ignored for a moment, unless the user has
- * closed the page.
+ * closed the page. The same goes for a click where a page was until it moved.
  */
 
 const PAUSE_MS = 1000;
@@ -19,11 +21,20 @@ let coverTimer: ReturnType<typeof setTimeout>;
 let lastRequestAt = Number.NEGATIVE_INFINITY;
 
 export function startInputPauses(): void {
+  addEventListener("pointerdown", dropIfMeantForPage, true);
   for (const type of MOUSE_EVENTS)
     addEventListener(type, (event) => event.target === cover && drop(event), true);
   addEventListener("keydown", (event) => cover.isConnected && !isTyping(event) && drop(event), true);
   addEventListener("click", noteInput, true);
   addEventListener("keydown", noteInput, true);
+  for (const type of ["pointerup", "keydown", "wheel", "resize"]) addEventListener(type, noteAction, true);
+}
+
+function dropIfMeantForPage(event: PointerEvent): void {
+  if (!wasPageAt(event)) return;
+  pauseInput();
+  // The rest of the click hits the cover.
+  drop(event);
 }
 
 function drop(event: Event): void {
@@ -50,7 +61,10 @@ export function noteCloseRequest(): void {
 
 /** Called when a plug-in's page has vanished. What the user did before it was shown didn't ask for that. */
 export function pauseInputUnlessRequested(shownAt: number): void {
-  if (lastRequestAt > shownAt && performance.now() - lastRequestAt < REQUEST_MS) return;
+  if (lastRequestAt <= shownAt || performance.now() - lastRequestAt >= REQUEST_MS) pauseInput();
+}
+
+function pauseInput(): void {
   document.body.append(cover);
   clearTimeout(coverTimer);
   coverTimer = setTimeout(() => cover.remove(), PAUSE_MS);

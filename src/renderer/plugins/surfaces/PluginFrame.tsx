@@ -5,6 +5,7 @@ import { pluginFileUrl } from "../../../common/plugins/pluginUrls";
 import { useCanLoadPluginFrame } from "../../recovery/pluginSuspects";
 import { registerFrame } from "../frames/frames";
 import { pauseInputUnlessRequested } from "../frames/inputPause";
+import { watchPlace } from "../frames/pagePlaces";
 
 interface PluginFrameProps {
   pluginId: string;
@@ -59,6 +60,7 @@ function Frame({ pluginId, entry, surface, title, className, onGone }: FrameProp
     const element = frame.current;
     return element ? registerFrame({ element, pluginId, surface, remove }) : undefined;
   }, [pluginId, surface]);
+  useLayoutEffect(() => (surface === "background" ? undefined : watchPlace(frame.current!)), [surface]);
 
   return (
     <iframe

@@ -57,7 +57,8 @@ test("a long conversation is summarised once, and AI drafts an answer above the 
 test("a reply drafted by AI doesn't open over what the user is writing meanwhile", async () => {
   await open({ autoSummaries: false }, (opened) => {
     for (const { id } of opened.messages("%Floor plans")) {
-      const html = '<p>Plans</p><p style="display: none">Unseen</p>';
+      const html =
+        '<p>Plans</p><p style="display: none">Unseen</p><img src="data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7">';
       opened.program.store.setBody({ ...opened.program.store.getBody(id)!, html, text: null });
     }
   });

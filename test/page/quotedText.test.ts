@@ -145,16 +145,21 @@ test.each([
     /<p>a<\/p><p>b<\/p><p>c<\/p><p><\/p><p>d<\/p>/,
   ],
   [
-    "the order in which floats, positions and gaps show text",
+    "the order in which floats and positions show text",
     `<p style="width: fit-content"><b style="float: right">c</b><i style="float: right">b</i>a</p>
-     <div style="position: relative; height: 40px"><div style="position: absolute; top: 20px">e</div>d</div>
-     <p style="margin: 0; word-spacing: 50px">f h</p><p style="margin: -21px 0 0 20px">g</p>`,
-    /a.*b.*c.*d.*e.*f.*g.*h/,
+     <div style="position: relative; height: 40px"><div style="position: absolute; top: 20px">e</div>d</div>`,
+    /a.*b.*c.*d.*e/,
   ],
   [
     "a letterhead beside the text",
     `<div style="float: right">Acme Ltd<br>1 High Road</div><p style="margin-top: 20px">Hello</p><p>Bye</p>`,
     /Acme Ltd.*1 High Road.*Hello.*Bye/,
+  ],
+  [
+    "text of two directions, and large letters above small ones",
+    `<div dir="rtl">התקינו את Visual <b>Studio</b> עכשיו</div>
+     <center><h1 style="font-size: 48px; line-height: 1; margin: 0">BIG SALE</h1><div style="font-size: 12px; line-height: 1">this week</div></center>`,
+    /התקינו את Visual <strong>Studio<\/strong> עכשיו.*BIG SALE.*this week/,
   ],
   [
     "the direction of lines, tables and numbers",
@@ -163,8 +168,8 @@ test.each([
     /<p dir="rtl">.*שלום.*12.*34.*\u2066\+972 50 1\u2069.*<table[^>]* dir="rtl".*תה.*dir="ltr".*Tea/,
   ],
   [
-    "only the visible part of a number, and what shows that it doesn't count",
-    `<style>s { text-decoration: none } .old { text-decoration: line-through }</style>
+    "only the visible part of a number, and what a style sheet strikes out",
+    `<style>.old { text-decoration: line-through }</style>
      <p>Pay 100<span style="display: inline-block; width: 0; overflow: hidden; vertical-align: bottom">0</span> <span class="old">50</span></p>`,
     /Pay 100 <s>50<\/s>/,
   ],

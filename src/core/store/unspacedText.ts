@@ -6,12 +6,15 @@ const UNSPACED_ENDING = new RegExp(`${LETTER}{1,12}$`);
 /** Text beyond this limit is found only by the start of each phrase: segmenting more would block the program. */
 const LETTERS_MAX = 20_000;
 
+/** Invisible characters that decide the direction of the text around them. */
+const DIRECTIONS = /[\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;
+
 const segmenter = new Intl.Segmenter("en", { granularity: "word" });
 
 /** Prepares text for the full-text index, which treats everything between two spaces as one word. */
 export function toIndexText(text: string): string {
   let letterCount = 0;
-  return text.replace(PIECES, (piece) => {
+  return text.replace(DIRECTIONS, "").replace(PIECES, (piece) => {
     if (letterCount > LETTERS_MAX) return piece;
     letterCount += piece.length;
     return signsAsLetters(separateWords(piece));

@@ -1,3 +1,4 @@
+import { CodedError } from "../../common/codedError";
 import type { EngineContext } from "../context";
 import { ActionLog } from "./actionLog";
 import { followMoved, isGone } from "./movedMail";
@@ -14,7 +15,7 @@ type Change = (ids: string[], log: ActionLog) => void;
 /**
  * Changes the mail that the user has chosen, as one entry on the undo stack. A few messages are changed
  * immediately. Many are changed in steps, and Undo and the next such action wait until they are done. Mail that another
- * device has moved since is changed where it is now.
+ * device has moved since is changed last, since it has to be found first.
  */
 export async function changeChosenMail(
   context: EngineContext,
@@ -23,20 +24,26 @@ export async function changeChosenMail(
   change: Change,
 ): Promise<ActionLog> {
   const { undo, store } = context;
-  const ids = isGone(context, chosen) ? await followMoved(context, chosen) : chosen;
+  const ids = chosen.filter((id) => !isGone(context, id));
+  const goneIds = chosen.filter((id) => isGone(context, id));
   while (undo.runningAction) await undo.runningAction;
   const steps = new StepRunner(context);
   const log = new ActionLog();
   const changePart = (part: string[]) => change(part, log);
   try {
     if (ids.length <= CHANGE_BATCH) {
-      changePart(ids);
+      if (ids.length > 0 || goneIds.length === 0) changePart(ids);
     } else {
       const working = steps
         .changeInBatches(store.sortByFolder(ids), changePart)
         .finally(() => steps.announceFolders());
       undo.runningAction = working.catch(() => {});
       await working;
+    }
+    if (goneIds.length > 0) {
+      const found = await followMoved(context, goneIds);
+      if (found.length > 0) changePart(found);
+      else if (ids.length === 0) throw new CodedError("message-gone", "Message not found");
     }
     return log;
   } finally {

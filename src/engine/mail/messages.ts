@@ -28,7 +28,7 @@ export function messagesFeature(context: EngineContext, { localDrafts }: Letters
     // Folders such as "All Mail" show mail that is in another folder too. A move must take it only once.
     const copies = new VirtualFolderCopies(context, op, ids);
     // Mail that another device has taken out of Trash must not be deleted where it is now.
-    const here = op.kind === "deleteForever" ? ids.filter((id) => !isGone(context, [id])) : ids;
+    const here = op.kind === "deleteForever" ? ids.filter((id) => !isGone(context, id)) : ids;
     const done = await changeChosenMail(context, label, here, (part, log) => {
       // "fail" throws if an account lacks the destination folder, such as Trash.
       actOnMail(context, localDrafts, copies.skipDuplicates(part), op, log, "fail");

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import { CodedError, Refusal } from "../../common/codedError";
+import { Refusal } from "../../common/codedError";
 import { keepNewest } from "../../common/keepNewest";
 import type { FolderRole } from "../../common/records/accounts";
 import type { MessageSummary } from "../../common/records/messages";
@@ -35,19 +35,16 @@ export function rememberGone({ store, goneMail }: EngineContext, messages: reado
   keepNewest(goneMail, REMEMBERED_MAX);
 }
 
-export const isGone = ({ goneMail }: EngineContext, ids: readonly string[]): boolean =>
-  goneMail.size > 0 && ids.some((id) => goneMail.has(id));
+export const isGone = ({ goneMail, store }: EngineContext, id: string): boolean =>
+  goneMail.has(id) && !store.getMessage(id);
 
-/**
- * The current ids of mail that the user has chosen, some of which another device has moved or deleted since. Fails if
- * none of it is left.
- */
+/** The current ids of mail that is gone from where it was; deleted mail has none. */
 export async function followMoved(context: EngineContext, ids: readonly string[]): Promise<string[]> {
-  const gone = ids.flatMap((id) => context.goneMail.get(id) ?? []);
-  const newIds = await findNewIds(context, gone);
-  const current = ids.flatMap((id) => (context.goneMail.has(id) ? (newIds.get(id) ?? []) : id));
-  if (current.length === 0) throw new CodedError("message-gone", "Message not found");
-  return [...new Set(current)];
+  const newIds = await findNewIds(
+    context,
+    ids.flatMap((id) => context.goneMail.get(id) ?? []),
+  );
+  return [...new Set(newIds.values())];
 }
 
 /** The new row of the open message; null if it was deleted. */

@@ -5,6 +5,7 @@ import { replaceWithAltText } from "./pictures";
 
 const HEIGHT_MIN = 120;
 const HEIGHT_MAX = 60_000;
+const OUTLINE_DELAY_MS = 100;
 
 /** The height at which a frame shows all of its mail. */
 export const fittedHeight = (frame: HTMLIFrameElement, doc: Document) =>
@@ -31,12 +32,14 @@ export function fitFrameHeight(frame: HTMLIFrameElement, doc: Document): () => v
   const refit = () => {
     fitWidth();
     adjust();
-    // Measuring all of the text would delay the first paint.
-    cancelAnimationFrame(nextOutline);
-    nextOutline = requestAnimationFrame(() => outlineTextOnPictures(doc, doc.defaultView!));
+    // Not while the window is being resized, since all of the text has to be measured.
+    clearTimeout(outlineTimer);
+    outlineTimer = setTimeout(outline, OUTLINE_DELAY_MS);
   };
-  let nextOutline = 0;
+  let outlineTimer: ReturnType<typeof setTimeout>;
+  const outline = () => outlineTextOnPictures(doc, doc.defaultView!);
   refit();
+  const firstOutline = requestAnimationFrame(outline);
   let next = 0;
   const refitSoon = () => {
     cancelAnimationFrame(next);
@@ -56,7 +59,8 @@ export function fitFrameHeight(frame: HTMLIFrameElement, doc: Document): () => v
   return () => {
     resizeObserver.disconnect();
     cancelAnimationFrame(next);
-    cancelAnimationFrame(nextOutline);
+    clearTimeout(outlineTimer);
+    cancelAnimationFrame(firstOutline);
     doc.removeEventListener("load", refitSoon, true);
     doc.removeEventListener("error", onError, true);
   };

@@ -38,6 +38,11 @@ const OVERRIDES = {
   "scrollbar-color": "auto",
   // These change what a mail reads like, and a letter that quotes it wouldn't have them.
   "unicode-bidi": "revert",
+  "text-overflow": "clip",
+  "font-variant-position": "normal",
+  "font-variant-numeric": "normal",
+  "font-feature-settings": "normal",
+  zoom: "1",
   "writing-mode": "horizontal-tb",
   rotate: "none",
   scale: "none",
@@ -65,6 +70,7 @@ export const OVERRIDES_CSS = `@layer nuvelo {
 ::before, ::after, ::marker { all: revert !important; }
 ::marker { font-size: min(1em, 30px) !important; }
 bdo { unicode-bidi: isolate !important; }
+s, strike, del { text-decoration: line-through !important; }
 /* Plain text: each paragraph runs in its own direction. */
 pre, [style^="white-space:pre-wrap"] { unicode-bidi: plaintext !important; }
 /* Stands for a picture that the reader has loaded (mailFrames.ts). */
@@ -80,7 +86,7 @@ img[data-nuvelo-width] {
 
 /** Names with escaped letters count, too. */
 const MAY_BE_OVERRIDDEN =
-  /shadow|filter|backface|clip|mask|blend|outline|pointer|interactivity|\border|reverse|content-|text-(?:em|se|st|d[^;]*\d|u)|override|svg|border-image|reflect|-rule|contain|perspective|3d|quotes|hyphenate|box-[do]|anim|transition|list-|scrollbar|bidi|writing|rotate|scale|offset|\\/i;
+  /shadow|filter|backface|clip|mask|blend|outline|pointer|interactivity|\border|reverse|content-|text-(?:em|se|st|d[^;]*\d|u)|override|svg|border-image|reflect|-rule|contain|perspective|3d|quotes|hyphenate|box-[do]|anim|transition|list-|scrollbar|bidi|writing|rotate|scale|offset|text-o|font-[vf]|zoom|\\/i;
 
 /**
  * The first three make the browser scan each element's siblings or descendants again for every rule. The others could

@@ -23,44 +23,54 @@ function textsOf(body: HTMLElement): Text[] {
 
 const lettersOf = (texts: readonly Text[]) => withoutSpaces(texts.map(({ data }) => data).join(""));
 
-/** Returns what the reader shows of each text of a mail. Only an open mail has any, and none of its folded text. */
-export function readOpenMail(mail: HTMLElement): Map<Text, string> {
+export interface OpenMail {
+  /** What the reader shows of each text, except of its folded text. */
+  shown: ReadonlyMap<Text, string>;
+  /** Whether the search took too long. What wasn't reached counts as hidden. */
+  isCutShort: boolean;
+}
+
+/** Reads what the reader shows of a mail. That is nothing unless the mail is open. */
+export function readOpenMail(mail: HTMLElement): OpenMail {
   const texts = textsOf(mail);
   const letters = lettersOf(texts);
   const frames = document.querySelectorAll<HTMLIFrameElement>("iframe.mail-frame");
   const open = [...frames].find(
     ({ contentDocument }) => contentDocument && lettersOf(textsOf(contentDocument.body)) === letters,
   );
-  if (!open) return new Map();
-  const shown = shownLetters(open.contentDocument!);
-  if (!shown) return new Map();
-  let at = 0;
-  const rests = texts.map((text): [Text, string] => {
-    const rest = text.data.replace(/\S/g, () => shown[at++]!);
-    return [text, rest.replaceAll(HIDDEN, "")];
-  });
-  return new Map(rests.filter(([, rest]) => !rest.includes(FOLDED)));
+  if (!open) return { shown: new Map(), isCutShort: false };
+  const doc = open.contentDocument!;
+  const { scrollLeft } = doc.documentElement;
+  const restore = showSidewaysOverflow(doc);
+  try {
+    const sight = new Sight(doc);
+    const shownLetters = readLetters(doc, sight);
+    let at = 0;
+    const rests = texts.map((text): [Text, string] => {
+      const rest = text.data.replace(/\S/g, () => shownLetters[at++]!);
+      return [text, rest.replaceAll(HIDDEN, "")];
+    });
+    const shown = new Map(rests.filter(([, rest]) => !rest.includes(FOLDED)));
+    return { shown, isCutShort: sight.isTimeUp };
+  } finally {
+    restore();
+    doc.documentElement.scrollLeft = scrollLeft;
+  }
 }
 
 const isBefore = (a: Node, b: Node) =>
   (a.compareDocumentPosition(b) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
 
-/** Returns null if the search took too long. */
-function shownLetters(doc: Document): string | null {
-  const restore = showSidewaysOverflow(doc);
-  const { scrollLeft } = doc.documentElement;
-  const sight = new Sight(doc);
+function readLetters({ body, images }: Document, sight: Sight): string {
   let nextPicture = 0;
-  const shown = textsOf(doc.body).map((text) => {
+  const shown = textsOf(body).map((text) => {
     // Whoever gets to a picture goes on reading below it.
-    while (doc.images[nextPicture] && isBefore(doc.images[nextPicture]!, text)) {
-      sight.isPictureSeen(doc.images[nextPicture++]!);
+    while (images[nextPicture] && isBefore(images[nextPicture]!, text)) {
+      sight.isPictureSeen(images[nextPicture++]!);
     }
     return text.parentElement!.closest(".nuvelo-quoted[hidden]")
       ? text.data.replace(/\S/g, FOLDED)
       : sight.seenWords(text, HIDDEN);
   });
-  doc.documentElement.scrollLeft = scrollLeft;
-  restore();
-  return sight.isTimeUp ? null : withoutSpaces(shown.join(""));
+  return withoutSpaces(shown.join(""));
 }

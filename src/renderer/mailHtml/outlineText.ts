@@ -29,6 +29,8 @@ interface Picture {
   aroundLetters: Rgba | null;
 }
 
+const outlined = new WeakSet<Element>();
+
 /** Returns the elements whose own text has an outline. */
 export function outlineTextOnPictures({ body }: Document, view: Window): Set<Element> {
   const backgrounds = new Backgrounds(view, pageColour(body, view));
@@ -54,6 +56,9 @@ export function outlineTextOnPictures({ body }: Document, view: Window): Set<Ele
     outlines.set(element, outline);
   }
   for (const [element, [inner, outer = inner]] of outlines) {
+    // A second outline could change the mail again, if its style sheet looks for the first.
+    if (outlined.has(element)) continue;
+    outlined.add(element);
     const shadow = `0 0 1px ${toCss(inner!)}, 0 0 2px ${toCss(outer!)}`;
     recolour(element, "text-shadow", shadow, "fg");
   }

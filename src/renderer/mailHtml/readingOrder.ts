@@ -9,13 +9,10 @@ import type { Unseen } from "./seenText";
 
 /** Boxes of neighbouring words can overlap this much. */
 const TOLERANCE_PX = 2;
-const RIGHT_TO_LEFT = /[\p{Script=Arabic}\p{Script=Hebrew}\p{Script=Syriac}\p{Script=Thaana}]/u;
+const RIGHT_TO_LEFT = /(?!\u061c)[\p{Script=Arabic}\p{Script=Hebrew}\p{Script=Syriac}\p{Script=Thaana}]/u;
 
 interface Line {
   box: Box;
-  text: Text;
-  /** The same text in the frame. */
-  copy: Node;
   /** Whether its text may run from right to left, so that its place on the line tells nothing. */
   mayRunLeft: boolean;
 }
@@ -30,8 +27,6 @@ interface Passage {
 export interface ReadingOrder {
   /** The children of an element that hold text, as the mail has them and as the reader shows them. */
   changes: { before: Passage[]; after: Passage[] }[];
-  /** Text that is shown in a gap of another text, and where that goes on. */
-  inGaps: { node: ChildNode; text: Text; offset: number }[];
   /** Text without letters of such a script that still runs from right to left, because of what is around it. */
   reversed: Text[];
   /** Elements whose direction the editor wouldn't know. */
@@ -44,17 +39,17 @@ export function findReadingOrder(
   { doc, view }: OffscreenMail,
   { texts }: Unseen,
 ): ReadingOrder {
-  const order: ReadingOrder = { changes: [], inGaps: [], reversed: [], directions: [] };
+  const order: ReadingOrder = { changes: [], reversed: [], directions: [] };
   const range = doc.createRange();
   const linesOf = (text: Text, copy: Node, isRtl: boolean): Line[] => {
     const seen = texts.get(text) ?? text.data;
     if (!seen.trim()) return [];
     range.selectNodeContents(copy);
-    const mayRunLeft = RIGHT_TO_LEFT.test(seen) || (isRtl && !/\p{L}/u.test(seen));
+    const mayRunLeft = isRtl || RIGHT_TO_LEFT.test(seen);
     const boxes = Array.from(range.getClientRects(), toBox);
     const isSplit = boxes.some((box, at) => at > 0 && isSameLine(box, boxes[at - 1]!));
     if (isSplit && !mayRunLeft && runsLeft(copy, range)) order.reversed.push(text);
-    return boxes.map((box) => ({ box, text, copy, mayRunLeft }));
+    return boxes.map((box) => ({ box, mayRunLeft }));
   };
   const visit = (element: HTMLElement, copy: HTMLElement, around: string): Line[] => {
     const { direction, display, unicodeBidi } = view.getComputedStyle(copy);
@@ -75,7 +70,6 @@ export function findReadingOrder(
     const isRtlRow = direction === "rtl" && element.localName === "tr";
     const after = isRtlRow ? before : sortAsShown(before);
     if (after.some((passage, at) => passage !== before[at])) order.changes.push({ before, after });
-    order.inGaps.push(...findInGaps(after));
     return after.flatMap(({ lines }) => lines);
   };
   visit(mail, doc.body, "ltr");
@@ -116,33 +110,6 @@ function sortAsShown(passages: readonly Passage[]): Passage[] {
   return sorted;
 }
 
-/** Finds what is shown between two words of the text before it. */
-function findInGaps(passages: readonly Passage[]): ReadingOrder["inGaps"] {
-  return passages.slice(1).flatMap((passage, at) => {
-    const { node, box } = passage;
-    const { box: around, lines } = passages[at]!;
-    if (around.left >= box.left || around.right <= box.right || !isOneLine(passage)) return [];
-    const row = lines.filter((line) => isSameLine(line.box, box));
-    const next = row.find((line) => line.box.right > box.right);
-    if (!next || !row.some((line) => line.box.left < box.left)) return [];
-    return [{ node, text: next.text, offset: next.box.left < box.left ? findOffset(next, box) : 0 }];
-  });
-}
-
-/** Where a text goes on to the right of something that is shown in it. */
-function findOffset({ copy }: Line, { right, top, bottom }: Box): number {
-  const range = copy.ownerDocument!.createRange();
-  const { length } = copy.nodeValue!;
-  for (let at = 0; at < length; at++) {
-    range.setStart(copy, at);
-    range.setEnd(copy, at + 1);
-    const letter = range.getBoundingClientRect();
-    const isOnLine = letter.top < bottom && letter.bottom > top;
-    if (isOnLine && letter.left >= right - TOLERANCE_PX && copy.nodeValue![at]!.trim()) return at;
-  }
-  return 0;
-}
-
 /** Invisible characters that keep the order of the letters between them. */
 const ISOLATES = { ltr: "\u2066", rtl: "\u2067", end: "\u2069" };
 
@@ -150,10 +117,10 @@ const ISOLATES = { ltr: "\u2066", rtl: "\u2067", end: "\u2069" };
 const needsDirection = (text: string, direction: string) =>
   /\d/.test(text) && !(direction === "rtl" ? RIGHT_TO_LEFT : /\p{L}/u).test(text);
 
-export function applyReadingOrder({ changes, inGaps, reversed, directions }: ReadingOrder): void {
+export function applyReadingOrder({ changes, reversed, directions }: ReadingOrder): void {
   for (const { element, direction, isInline } of directions) {
     if (!isInline) element.dir = direction;
-    else if (needsDirection(element.textContent, direction)) {
+    else if (needsDirection(element.textContent, direction) && !element.closest("a")) {
       element.prepend(ISOLATES[direction as "ltr" | "rtl"]);
       element.append(ISOLATES.end);
     }
@@ -167,5 +134,4 @@ export function applyReadingOrder({ changes, inGaps, reversed, directions }: Rea
     });
     for (const [at, { node }] of after.entries()) places[at]!.replaceWith(node);
   }
-  for (const { node, text, offset } of inGaps) (offset > 0 ? text.splitText(offset) : text).before(node);
 }

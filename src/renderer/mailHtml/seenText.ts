@@ -94,15 +94,18 @@ function removeIfEmpty(element: Element): void {
 
 /** A long line of code or a wide table can have a scroll bar of its own. Returns a function that restores it. */
 export function showSidewaysOverflow({ body, defaultView }: Document): () => void {
-  const changed: { element: HTMLElement; style: string }[] = [];
+  const changed: { element: HTMLElement; style: string | null }[] = [];
   for (const element of body.querySelectorAll<HTMLElement>("*")) {
     if (element.scrollWidth <= element.clientWidth || element.scrollHeight > element.clientHeight) continue;
     if (/auto|scroll/.test(defaultView!.getComputedStyle(element).overflowX)) {
-      changed.push({ element, style: element.style.cssText });
+      changed.push({ element, style: element.getAttribute("style") });
       element.style.setProperty("overflow", "visible", "important");
     }
   }
   return () => {
-    for (const { element, style } of changed) element.style.cssText = style;
+    for (const { element, style } of changed) {
+      if (style === null) element.removeAttribute("style");
+      else element.setAttribute("style", style);
+    }
   };
 }

@@ -12,7 +12,9 @@ import { outlineTextOnPictures, pageColour } from "./outlineText";
 
 /** Text that is smaller, tighter or paler can't be read. */
 const HEIGHT_MIN_PX = 7;
-const LETTER_WIDTH_MIN_PX = 1;
+/** As parts of the height. Digits are wider than an "l". */
+const LETTER_WIDTH_MIN = 0.12;
+const DIGIT_WIDTH_MIN = 0.25;
 const CONTRAST_MIN = 1.4;
 const SMALL_TEXT_PX = 10;
 const SMALL_TEXT_CONTRAST_MIN = 2.2;
@@ -21,6 +23,7 @@ const OUTLINED_OPACITY_MIN = 0.3;
 /** What lies over a text must let this much of it through. */
 const THROUGH_MIN = 0.1;
 const THICK_BORDER_PX = 5;
+const EMPTY_WINDOWS_MAX = 3;
 /** Ordinary mail needs a fraction of this. */
 const TIMEOUT_MS = 2000;
 
@@ -36,9 +39,9 @@ const countLetters = (text: string) => text.replace(/[\s\p{Cf}\p{M}]/gu, "").len
 
 function isLargeEnough(lines: readonly DOMRect[], text: string): boolean {
   const width = lines.reduce((sum, line) => sum + line.width, 0);
-  return (
-    width >= countLetters(text) * LETTER_WIDTH_MIN_PX && lines.some(({ height }) => height >= HEIGHT_MIN_PX)
-  );
+  const height = Math.max(0, ...lines.map((line) => line.height));
+  const least = height * (/^\s*\d+\s*$/.test(text) ? DIGIT_WIDTH_MIN : LETTER_WIDTH_MIN);
+  return width >= countLetters(text) * least && height >= HEIGHT_MIN_PX;
 }
 
 function ancestorsOf(element: Element): Element[] {
@@ -65,7 +68,7 @@ export class Sight {
   private readonly end = performance.now() + TIMEOUT_MS;
   private readonly page: Rgba;
   isTimeUp = false;
-  /** How far the reader gets. Nobody scrolls on when a whole window stays empty. */
+  /** How far the reader gets. Nobody scrolls on when window after window stays empty. */
   private readonly reach = { left: 0, right: 0, bottom: 0 };
 
   constructor(private readonly doc: Document) {
@@ -158,7 +161,7 @@ export class Sight {
     const right = place.right + scrollLeft;
     const { innerWidth } = view;
     if (left > reach.right + innerWidth || right < reach.left - innerWidth) return false;
-    if (place.top > reach.bottom + window.innerHeight) return false;
+    if (place.top > reach.bottom + EMPTY_WINDOWS_MAX * window.innerHeight) return false;
     reach.left = Math.min(reach.left, left);
     reach.right = Math.max(reach.right, right);
     reach.bottom = Math.max(reach.bottom, place.bottom);

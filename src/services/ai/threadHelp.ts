@@ -33,13 +33,17 @@ export async function summarize(
   // Before any download, so that a slow one can't make an older summary pass for the newest.
   const signal = unasked ? ai.currentRouter.automaticSummaries.cancelPrevious() : undefined;
   const purpose = { askedMessageId: unasked ? undefined : messageId };
-  const { thread, messages, isComplete } = await threadFor(ai.engineContext, threadId, accountId, purpose);
+  const build = () => threadFor(ai.engineContext, threadId, accountId, purpose);
+  let { thread, messages, isComplete } = await build();
   const newest = messages.at(-1);
   if (!newest) throw new AiError("invalid", "Nothing to summarise.");
   const stored = ai.store.ai.getSummary(threadId, accountId);
   if (stored?.lastMessageId === newest.id && !regenerate) return stored;
-  // Without its text, this fails with the reason: a stored summary would go on saying that there is none.
-  await loadMessageContent(ai.engineContext, newest.id);
+  if (!ai.store.getMessage(newest.id)?.bodyCached) {
+    // Fails with the reason if it can't be loaded: a stored summary would go on saying that there is no text.
+    await loadMessageContent(ai.engineContext, newest.id);
+    ({ thread, isComplete } = await build());
+  }
 
   if (unasked && !isComplete) {
     throw new AiError("disabled", "Mail that came encrypted leaves this computer only when the user asks.");

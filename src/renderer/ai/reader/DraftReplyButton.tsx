@@ -37,12 +37,19 @@ function isElsewhere(messageId: string): boolean {
   return route !== "mail" || activeId !== messageId || (!locked && isTextFieldFocused());
 }
 
-async function keepForLater(letter: Draft, quotedId: string): Promise<void> {
-  // As in the composer, the letter quotes only what the reader shows of the mail.
-  const { documentContent, parseDocument } = await import("../../compose/editor/documentHtml");
+/** As in the composer, the letter quotes only what the reader shows of the mail. */
+async function cleanQuote(letter: Draft, quotedId: string): Promise<Draft> {
+  const [{ documentContent, parseDocument }, { withEmbeddedPictures }] = await Promise.all([
+    import("../../compose/editor/documentHtml"),
+    import("../../compose/pagePictures"),
+  ]);
   const quotedMail = { kind: "mail", id: quotedId, isQuote: true } as const;
-  const content = withSuspect(quotedMail, () => documentContent(parseDocument(letter.html)));
-  await mail.compose.saveDraft({ ...letter, ...content }, { push: true });
+  const { html, text } = withSuspect(quotedMail, () => documentContent(parseDocument(letter.html)));
+  return { ...letter, html: withEmbeddedPictures(html), text };
+}
+
+async function keepForLater(letter: Draft): Promise<void> {
+  await mail.compose.saveDraft(letter, { push: true });
   const { showToast, reopenDraft } = useStore.getState();
   showToast(t("compose.draftSaved"), {
     label: t("reading.editDraft"),
@@ -69,8 +76,9 @@ function ReplyButton({ active, latest }: { active: MessageSummary; latest: Messa
         html: textToHtml(text) + quotedReply.html.replace(/^<p><\/p>/, ""),
         text: `${text}\n\n${quotedReply.text}`.trim(),
       };
+      const cleanLetter = isElsewhere(active.id) ? await cleanQuote(letter, latest.id) : null;
       // A new letter can't be saved while the app is locked, so it waits in an open compose window.
-      if (isElsewhere(active.id) && !useStore.getState().locked) await keepForLater(letter, latest.id);
+      if (cleanLetter && !useStore.getState().locked) await keepForLater(cleanLetter);
       else useStore.getState().openCompose(letter);
     } catch (failure) {
       if (isElsewhere(active.id)) showAiFailure(failure);

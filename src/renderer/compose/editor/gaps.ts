@@ -12,16 +12,20 @@ function outermost(element: Element, side: "previousSibling" | "nextSibling"): E
   return outer;
 }
 
-/** Such as the cents of a price. The editor keeps only the usual superscript. */
-const isRaised = ({ verticalAlign, position, top, bottom }: CSSStyleDeclaration) =>
-  /top$/.test(verticalAlign) || (position === "relative" && /[1-9]/.test(top + bottom));
+/** Such as the cents of a price, for which the editor keeps only the usual superscript. */
+function isRaisedNumber(element: HTMLElement): boolean {
+  const { verticalAlign, position, top, bottom, fontSize } = element.style;
+  const isRaised = /top$/.test(verticalAlign) || (position === "relative" && /[1-9]/.test(top + bottom));
+  const before = element.previousSibling?.textContent ?? "";
+  return isRaised && fontSize !== "" && /\d$/.test(before) && /^\d/.test(element.textContent);
+}
 
 /** Writes spaces where only margins, padding, floating or their height kept words apart, all of which the editor drops. */
 export function convertGapsToSpaces(body: HTMLElement): void {
   for (const element of body.querySelectorAll<HTMLElement>(`:is(${INLINE})[style]`)) {
     const { paddingLeft, marginLeft, paddingRight, marginRight, cssFloat } = element.style;
     const floats = /left|right/.test(cssFloat);
-    if (floats || isRaised(element.style) || isWide(paddingLeft) || isWide(marginLeft)) {
+    if (floats || isRaisedNumber(element) || isWide(paddingLeft) || isWide(marginLeft)) {
       outermost(element, "previousSibling").before(" ");
     }
     if (floats || isWide(paddingRight) || isWide(marginRight)) {

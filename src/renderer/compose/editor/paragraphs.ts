@@ -1,5 +1,5 @@
 import { Extension, Node as TiptapNode } from "@tiptap/core";
-import type { Node, NodeType } from "@tiptap/pm/model";
+import type { Node, NodeType, ResolvedPos } from "@tiptap/pm/model";
 import type { Transaction } from "@tiptap/pm/state";
 
 const INDENT_PX = 40;
@@ -25,13 +25,13 @@ function changeNodes(
   tr: Transaction,
   types: readonly string[],
   attribute: string,
-  change: (node: Node) => unknown,
+  change: (node: Node, position: number) => unknown,
 ): boolean {
   const { from, to } = tr.selection;
   const before = tr.steps.length;
   tr.doc.nodesBetween(from, to, (node, position) => {
     if (!types.includes(node.type.name)) return true;
-    const value = change(node);
+    const value = change(node, position);
     if (value !== node.attrs[attribute]) tr.setNodeAttribute(position, attribute, value);
     return !TEXT_BLOCKS.includes(node.type.name);
   });
@@ -100,9 +100,18 @@ export const Indent = Extension.create({
 
 /** Null for the ordinary direction. */
 function directionOf(element: Element): "rtl" | "ltr" | null {
-  const direction = element.closest("[dir]")?.getAttribute("dir")?.toLowerCase();
+  const direction = element.closest('[dir]:not([dir="auto" i])')?.getAttribute("dir")?.toLowerCase();
   if (direction === "rtl") return "rtl";
   return direction === "ltr" && element.closest('[dir="rtl" i]') ? "ltr" : null;
+}
+
+/** The direction that a position in a letter inherits. */
+export function directionAround(position: ResolvedPos): "rtl" | "ltr" | null {
+  for (let depth = position.depth; depth > 0; depth--) {
+    const { dir } = position.node(depth).attrs;
+    if (dir) return dir;
+  }
+  return null;
 }
 
 const INLINE = /^(?:a|b|em|font|i|span|strong|u)$/;
@@ -147,7 +156,10 @@ export const TextDirection = Extension.create({
     setTextDirection:
       (direction) =>
       ({ tr }) => {
-        changeNodes(tr, DIRECTED_BLOCKS, "dir", () => (direction === "rtl" ? "rtl" : null));
+        changeNodes(tr, DIRECTED_BLOCKS, "dir", (_, position) => {
+          if (direction === "rtl") return "rtl";
+          return directionAround(tr.doc.resolve(position)) === "rtl" ? "ltr" : null;
+        });
         return true;
       },
   }),

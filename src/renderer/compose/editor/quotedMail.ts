@@ -17,16 +17,16 @@ export function readQuotedMail(html: string): HTMLElement {
   );
   const { body } = new DOMParser().parseFromString(`<!doctype html><body>${clean.visible}`, "text/html");
   body.dir = attributes.dir ?? "";
-  const shown = readOpenMail(body);
+  const openMail = readOpenMail(body);
   const isCutShort = withOffscreenMail(body, attributes, (frame) => {
-    const unseen = findUnseen(body, frame, shown);
+    const unseen = findUnseen(body, frame, openMail.shown);
     const order = findReadingOrder(body, frame, unseen);
     const spaced = findSpacedParagraphs(body, frame);
     inlineSheetStyles(body, frame);
     removeUnseen(unseen);
     applyReadingOrder(order);
     addEmptyLines(spaced);
-    return unseen.isCutShort;
+    return unseen.isCutShort || openMail.isCutShort;
   });
   // `disarmTracking` leaves these in the place of tracking pixels.
   for (const pixel of body.querySelectorAll("img[data-zm47-pixel]")) pixel.remove();

@@ -7,11 +7,18 @@ import type { OffscreenMail } from "../../mailHtml/mailFrames";
 
 /** What decides line breaks, gaps, colours and the size of pictures. */
 const PROPERTIES = {
-  every: ["display", "background-color", "color"],
+  every: [
+    "display",
+    "background-color",
+    "color",
+    "white-space",
+    "text-decoration",
+    "font-weight",
+    "font-style",
+  ],
   inline: [
     "font-size",
     "float",
-    "text-decoration",
     "vertical-align",
     "padding-left",
     "padding-right",
@@ -20,7 +27,7 @@ const PROPERTIES = {
   ],
   picture: ["width", "height", "max-width", "max-height"],
 };
-const INHERITED = new Set(["color", "font-size"]);
+const INHERITED = new Set(["color", "font-size", "white-space", "font-weight", "font-style"]);
 const INLINE = /^(?:a|b|code|em|font|i|label|small|span|strong|u)$/;
 
 const propertiesOf = ({ localName }: Element) => {
@@ -43,7 +50,9 @@ export function inlineSheetStyles(mail: HTMLElement, { doc, showAsLetter }: Offs
     for (const [name, plain] of readStyles(copy)) {
       const value = styles.get(name)!;
       const isInherited = INHERITED.has(name) && value === around?.get(name);
-      if (value !== plain && !isInherited) element.style.setProperty(name, value);
+      // A floating element counts as a block, but the text goes on beside it.
+      const isFloating = name === "display" && styles.get("float") !== "none";
+      if (value !== plain && !isInherited && !isFloating) element.style.setProperty(name, value);
     }
   }
 }

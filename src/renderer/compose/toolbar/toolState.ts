@@ -1,6 +1,7 @@
 import type { ChainedCommands, Editor } from "@tiptap/core";
 import { AlignCenter, AlignJustify, AlignLeft, AlignRight } from "lucide-react";
 import { normalizeHex, sizePx } from "../editor/formats";
+import { directionAround } from "../editor/paragraphs";
 
 export const ALIGNMENTS = [
   ["left", AlignLeft],
@@ -34,7 +35,7 @@ export function readToolState(editor: Editor) {
     colour: normalizeHex(style.color),
     highlight: normalizeHex(style.backgroundColor),
     alignment: ALIGNMENTS.find(([name]) => editor.isActive({ textAlign: name }))?.[0] ?? "left",
-    rightToLeft: editor.isActive("paragraph", { dir: "rtl" }) || editor.isActive("heading", { dir: "rtl" }),
+    rightToLeft: directionAround(editor.state.selection.$from) === "rtl",
     activeFormats: ACTIVE.filter((name) => editor.isActive(name)),
   };
 }

@@ -45,6 +45,8 @@ async function isShown(html: string, word: string): Promise<boolean> {
     const body = modules.prepareBody(pieces, { allowsRemotePictures: false, resolveCid: () => undefined });
     modules.showFrame(document.querySelector("main"), body, { dark: false, isDarkGlass: false });
   })()`);
+  // Text on pictures gets its outline after the first paint.
+  await page.waitForTimeout(80);
   const frame = page.locator("main iframe");
   const { words, faint } = await appearanceOf(frame.contentFrame().locator("body"), await frame.screenshot());
   return words.includes(word) && !faint.includes(word);

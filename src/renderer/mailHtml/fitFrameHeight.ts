@@ -5,7 +5,7 @@ import { replaceWithAltText } from "./pictures";
 
 const HEIGHT_MIN = 120;
 const HEIGHT_MAX = 60_000;
-const OUTLINE_DELAY_MS = 100;
+const OUTLINE_DELAY_MS = 50;
 
 /** The height at which a frame shows all of its mail. */
 export const fittedHeight = (frame: HTMLIFrameElement, doc: Document) =>
@@ -32,14 +32,12 @@ export function fitFrameHeight(frame: HTMLIFrameElement, doc: Document): () => v
   const refit = () => {
     fitWidth();
     adjust();
-    // Not while the window is being resized, since all of the text has to be measured.
+    // All of the text has to be measured, which mustn't delay the first paint, or every frame while the window is resized.
     clearTimeout(outlineTimer);
-    outlineTimer = setTimeout(outline, OUTLINE_DELAY_MS);
+    outlineTimer = setTimeout(() => outlineTextOnPictures(doc, doc.defaultView!), OUTLINE_DELAY_MS);
   };
   let outlineTimer: ReturnType<typeof setTimeout>;
-  const outline = () => outlineTextOnPictures(doc, doc.defaultView!);
   refit();
-  const firstOutline = requestAnimationFrame(outline);
   let next = 0;
   const refitSoon = () => {
     cancelAnimationFrame(next);
@@ -60,7 +58,6 @@ export function fitFrameHeight(frame: HTMLIFrameElement, doc: Document): () => v
     resizeObserver.disconnect();
     cancelAnimationFrame(next);
     clearTimeout(outlineTimer);
-    cancelAnimationFrame(firstOutline);
     doc.removeEventListener("load", refitSoon, true);
     doc.removeEventListener("error", onError, true);
   };

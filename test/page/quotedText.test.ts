@@ -176,6 +176,11 @@ test.each([
     /Pay 100 <s>50<\/s>/,
   ],
   [
+    "a sum in its line if a style sheet puts it on the right",
+    "<style>.sum { float: right }</style><p>Total<span class=sum>5</span></p>",
+    /Total 5/,
+  ],
+  [
     "the text below a tall picture",
     '<p>Hello</p><img src="data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7" width="99" height="2000"><p>Bye</p>',
     /Hello.*Bye/,

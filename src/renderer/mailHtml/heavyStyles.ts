@@ -70,6 +70,7 @@ export const OVERRIDES_CSS = `@layer nuvelo {
 ::before, ::after, ::marker { all: revert !important; }
 ::marker { font-size: min(1em, 30px) !important; }
 bdo { unicode-bidi: isolate !important; }
+/* A quote strikes these out, whatever their style. */
 s, strike, del { text-decoration: line-through !important; }
 /* Plain text: each paragraph runs in its own direction. */
 pre, [style^="white-space:pre-wrap"] { unicode-bidi: plaintext !important; }
@@ -86,7 +87,7 @@ img[data-nuvelo-width] {
 
 /** Names with escaped letters count, too. */
 const MAY_BE_OVERRIDDEN =
-  /shadow|filter|backface|clip|mask|blend|outline|pointer|interactivity|\border|reverse|content-|text-(?:em|se|st|d[^;]*\d|u)|override|svg|border-image|reflect|-rule|contain|perspective|3d|quotes|hyphenate|box-[do]|anim|transition|list-|scrollbar|bidi|writing|rotate|scale|offset|text-o|font-[vf]|zoom|\\/i;
+  /shadow|filter|backface|clip|mask|blend|outline|pointer|interactivity|\border|reverse|content-|text-(?:em|o|se|st|u|d[^;]*\d)|override|svg|border-image|reflect|-rule|contain|perspective|3d|quotes|hyphenate|box-[do]|anim|transition|list-|scrollbar|bidi|writing|rotate|scale|offset|font-[vf]|zoom|\\/i;
 
 /**
  * The first three make the browser scan each element's siblings or descendants again for every rule. The others could
@@ -156,6 +157,12 @@ function withoutHeavyRules(css: string): string {
     : css;
 }
 
+const withoutUnwanted = (selectors: string) =>
+  selectors
+    .split(BETWEEN_SELECTORS)
+    .filter((selector) => !UNWANTED_SELECTOR.test(selector))
+    .join(",");
+
 function removeHeavyRules(
   group: CSSStyleSheet | CSSGroupingRule | CSSStyleRule,
   mayHaveHeavySelector: boolean,
@@ -165,18 +172,18 @@ function removeHeavyRules(
     const rule = group.cssRules[at]!;
     // Each level of nested rules can multiply the matching work. Hardly any mail program supports them.
     const isNested = group instanceof CSSStyleRule;
-    const selectors = rule instanceof CSSStyleRule ? rule.selectorText.split(BETWEEN_SELECTORS) : [];
-    const wanted = mayHaveHeavySelector
-      ? selectors.filter((each) => !UNWANTED_SELECTOR.test(each))
-      : selectors;
-    if (wanted.length < selectors.length) {
-      (rule as CSSStyleRule).selectorText = wanted.join(",");
-      removed = true;
-    }
-    if (isNested || (selectors.length > 0 && wanted.length === 0)) {
+    const selector = rule instanceof CSSStyleRule && mayHaveHeavySelector ? rule.selectorText : "";
+    const wanted = withoutUnwanted(selector);
+    if (isNested || (selector && !wanted)) {
       group.deleteRule(at);
       removed = true;
-    } else if (rule instanceof CSSStyleRule || rule instanceof CSSGroupingRule) {
+      continue;
+    }
+    if (wanted !== selector) {
+      (rule as CSSStyleRule).selectorText = wanted;
+      removed = true;
+    }
+    if (rule instanceof CSSStyleRule || rule instanceof CSSGroupingRule) {
       removed = removeHeavyRules(rule, mayHaveHeavySelector) || removed;
     }
   }

@@ -98,17 +98,23 @@ export class Sight {
     return data.replace(WORD, (word, index: number) => {
       this.isTimeUp ||= performance.now() > this.end;
       if (this.isTimeUp) return hide(word);
-      const isSeen = ({ 0: letter, index: at }: RegExpExecArray) => {
-        const places = this.linesOf(text, index + at, index + at + letter.length);
-        return isLargeEnough(places, letter) && places.some((place) => this.isPlaceSeen(element, place));
-      };
-      const letters = [...word.matchAll(LETTER)];
+      const letters = Array.from(word.matchAll(LETTER), ({ 0: letter, index: at }) => ({
+        letter,
+        at: index + at,
+      }));
+      const isSeen = ({ letter, at }: (typeof letters)[number]) =>
+        this.isLetterSeen(element, letter, this.linesOf(text, at, at + letter.length));
       // Looking at the others, too, would take long, and hardly anything hides only them. But each digit counts.
-      const isProbe = (letter: RegExpExecArray, at: number) =>
-        at % 4 === 0 || at === letters.length - 1 || /\d/.test(letter[0]);
-      if (letters.filter(isProbe).every(isSeen)) return word;
-      return letters.map((letter) => (isSeen(letter) ? letter[0] : hide(letter[0]))).join("");
+      const probes = letters.filter(
+        ({ letter }, at) => at % 4 === 0 || at === letters.length - 1 || /\d/.test(letter),
+      );
+      if (probes.every(isSeen)) return word;
+      return letters.map((each) => (isSeen(each) ? each.letter : hide(each.letter))).join("");
     });
+  }
+
+  private isLetterSeen(element: Element, letter: string, places: readonly DOMRect[]): boolean {
+    return isLargeEnough(places, letter) && places.some((place) => this.isPlaceSeen(element, place));
   }
 
   private linesOf(text: Text, start = 0, end = text.length): DOMRect[] {

@@ -73,9 +73,10 @@ export interface SyncWorkerOptions {
 const REASON_LENGTH_MAX = 200;
 const DELETE_BATCH_MIN = 20;
 
-/** The state shared by all parts of one account's worker. */
+/** Nobody can be acting on more mail at once, and looking for copies of each message would take long. */
 const FOLLOWED_MAX = 500;
 
+/** The state shared by all parts of one account's worker. */
 export class WorkerContext {
   isStopped = false;
   /** True while a full pass over the account is running. */
@@ -128,7 +129,6 @@ export class WorkerContext {
 
   /** Deletes the rows of mail that another client has deleted or moved. */
   async deleteGoneMail(ids: readonly string[]): Promise<void> {
-    // Nobody can be acting on this many at once, and looking for copies of each would take long.
     if (ids.length > FOLLOWED_MAX) return this.deleteMessages(ids);
     await this.db.writeInTurns(ids, DELETE_BATCH_MIN, (batch) => {
       this.events.onMailGone?.(this.db.getMessages(batch));

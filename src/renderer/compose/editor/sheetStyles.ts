@@ -51,7 +51,7 @@ export function inlineSheetStyles(mail: HTMLElement, { doc, showAsLetter }: Offs
       const value = styles.get(name)!;
       const isInherited = INHERITED.has(name) && value === around?.get(name);
       // A floating element counts as a block, but the text goes on beside it.
-      const isFloating = name === "display" && styles.get("float") !== "none";
+      const isFloating = name === "display" && /left|right/.test(styles.get("float") ?? "");
       if (value !== plain && !isInherited && !isFloating) element.style.setProperty(name, value);
     }
   }

@@ -78,11 +78,6 @@ export function isRpcMessage(value: unknown): value is RpcMessage {
 /** Where in the window a plug-in's frame is shown. */
 export type PluginSurface = "background" | "sidebar" | "dialog" | "settings";
 
-/**
- * Why the window removes a frame: it posts more than the window can read, or it steals the keyboard focus.
- */
-export type FrameOffence = "flood" | "focus";
-
 /** The window's state at the time of a frame's request. */
 export interface FrameContext {
   surface: PluginSurface;

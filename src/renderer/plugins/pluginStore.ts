@@ -8,7 +8,6 @@ import {
   type PluginRecord,
 } from "../../common/records/plugins";
 import { type AccountActions, accountActions } from "./account/accountActions";
-import { forgetClicks } from "./frames/uiLimits";
 import { type InstallActions, installActions } from "./install/installActions";
 
 /** The action to resume once the user has signed in. */
@@ -134,7 +133,6 @@ export const usePluginStore = create<PluginStore>()((set, get) => ({
   setSidebarOpen(open) {
     set({ sidebarOpen: open });
     writeSidebarPref(open);
-    if (!open) forgetClicks();
   },
   openDialog: (dialog) => set({ dialog }),
   closeDialog: () => set({ dialog: null }),

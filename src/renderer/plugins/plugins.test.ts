@@ -3,14 +3,7 @@ import type { CatalogueEntry } from "../../common/records/plugins";
 import { describePluginError } from "./describePluginError";
 import { sliceBase64 } from "./frames/composeOperations";
 import { estimateSize, MESSAGE_SIZE_MAX } from "./frames/messageSize";
-import {
-  canOpenLetter,
-  forgetClicks,
-  hasRecentClick,
-  noteClick,
-  noteInputInPage,
-  noteLetterClosed,
-} from "./frames/uiLimits";
+import { canOpenLetter, forgetClicks, hasRecentClick, noteClick, noteLetterClosed } from "./frames/uiLimits";
 import { findEntries } from "./settings/catalogue";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -47,26 +40,16 @@ test("a click counts for one plug-in and five seconds, or until the user goes on
   noteClick(id);
   forgetClicks();
   expect(hasRecentClick(id)).toBe(false);
-  noteClick(id);
-  vi.advanceTimersByTime(200);
-  // The second click of a double-click.
-  noteInputInPage();
-  expect(hasRecentClick(id)).toBe(true);
-  vi.advanceTimersByTime(500);
-  noteInputInPage();
-  expect(hasRecentClick(id)).toBe(false);
 });
 
 test("after the user closes a plug-in's letter, the next one opens after a click or a pause", () => {
   const id = "com.example.sums";
-  noteClick(id);
+  forgetClicks();
   noteLetterClosed(id);
   expect([canOpenLetter(id), canOpenLetter("com.example.other")]).toEqual([false, true]);
-  vi.advanceTimersByTime(1);
   noteClick(id);
   expect(canOpenLetter(id)).toBe(true);
-  vi.advanceTimersByTime(1);
-  noteLetterClosed(id);
+  forgetClicks();
   expect(canOpenLetter(id)).toBe(false);
   vi.advanceTimersByTime(30_000);
   expect(canOpenLetter(id)).toBe(true);

@@ -3,7 +3,6 @@ import { useT } from "../../i18n/useT";
 import { IconButton } from "../../ui/IconButton";
 import { Modal, ModalTitle } from "../../ui/Modal";
 import { noteCloseRequest } from "../frames/inputPause";
-import { forgetClicks } from "../frames/uiLimits";
 import { frameKey, type PluginDialogSpec, usePluginStore } from "../pluginStore";
 import { PluginFrame } from "./PluginFrame";
 
@@ -17,7 +16,6 @@ export function PluginDialog({ dialog }: { dialog: PluginDialogSpec }) {
   const title = dialog.title ?? name;
   const close = () => {
     noteCloseRequest();
-    forgetClicks();
     closeDialog();
   };
   return (

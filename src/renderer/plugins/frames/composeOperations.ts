@@ -8,7 +8,6 @@ import { sendingAccountId } from "../../store/composing";
 import { useStore } from "../../store/store";
 import { cleanHtml } from "../cleanHtml";
 import { OpFailure } from "../pluginBridge";
-import { noteCovered } from "./pagePlaces";
 import { canOpenLetter, hasRecentClick, noteLetterClosed } from "./uiLimits";
 
 type Operation<Kind extends RendererOp["kind"]> = Extract<RendererOp, { kind: Kind }>;
@@ -41,7 +40,6 @@ export async function openComposer(pluginId: string, operation: Operation<"compo
     html: body ? `<div>${body}</div>${draft.html}` : draft.html,
   };
   openCompose(letter, { isUnasked: !hasRecentClick(pluginId) });
-  noteCovered();
   const stop = useStore.subscribe(({ composers }) => {
     if (composers.some(({ id }) => id === draft.id)) return;
     stop();

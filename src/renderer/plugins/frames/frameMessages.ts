@@ -19,7 +19,6 @@ import {
   type RegisteredFrame,
   removeFloodingFrame,
 } from "./frames";
-import { startInputPauses } from "./inputPause";
 import { runRendererOp } from "./operations";
 import { withRawMailAsBlob, withRawMailAsBytes } from "./rawMessages";
 import {
@@ -37,7 +36,6 @@ import { hasRecentClick } from "./uiLimits";
 export function relayFrameMessages(): void {
   window.addEventListener("message", onMessage);
   watchUserInPage();
-  startInputPauses();
 
   mail.on("plugins:hook", async ({ pluginId, message }) => {
     const frame = framesOf(pluginId).find(({ surface, ready }) => surface === "background" && ready);

@@ -3,7 +3,6 @@ import { shortcutFor } from "../actions/shortcuts";
 import { useStore } from "../store/store";
 import { isTextField } from "../ui/isTextField";
 import { isModalOpen } from "../ui/openModals";
-import { forgetField } from "./furtherTyping";
 
 /** Enter or the space bar on a focused button or link belongs to that control. */
 function pressesControl(event: KeyboardEvent): boolean {
@@ -26,8 +25,6 @@ function pressShortcut(event: KeyboardEvent): void {
   const { onPress, repeats } = shortcutFor(event) ?? {};
   // A key that is held down must not file one message after the other.
   if (!onPress || (event.repeat && !repeats)) return;
-  // The user has turned from the text to the mail, but Escape may close a letter that has just been written.
-  if (event.key !== "Escape") forgetField();
   void onPress(event);
 }
 

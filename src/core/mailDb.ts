@@ -8,7 +8,6 @@ import * as draftPictures from "./mail/draftPictures";
 import * as drafts from "./mail/drafts";
 import * as folders from "./mail/folders";
 import * as folderUids from "./mail/folderUids";
-import { searchHeaders } from "./mail/headerSearch";
 import * as invites from "./mail/invites";
 import * as listings from "./mail/listings";
 import { MailStore } from "./mail/mailStore";
@@ -108,7 +107,6 @@ export class MailDb extends MailStore {
   search = this.bind(search.search);
   searchIds = this.bind(search.searchIds);
   searchAny = this.bind(search.searchAny);
-  searchHeaders = this.bind(searchHeaders);
   searchStructured = this.bind(search.searchStructured);
 
   suggestContacts = this.bind(people.suggestContacts);

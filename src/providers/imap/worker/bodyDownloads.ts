@@ -15,7 +15,6 @@ import { type FetchedBody, MailboxRenumberedError } from "../../mailProvider";
 import { isUid } from "../uids";
 import { isAccountWide } from "./errorKinds";
 import { recordReadReceipt } from "./recordReadReceipt";
-import { rereadNames } from "./rereadNames";
 import type { WorkerContext } from "./workerContext";
 
 type Content = Omit<FetchedBody, "raw" | "arrivedAt" | "isMdn">;
@@ -87,7 +86,6 @@ export class BodyDownloads {
     const message = db.getMessage(id);
     const folder = message && db.getFolder(message.folderId);
     if (!downloaded || !folder) return;
-    await rereadNames(this.context, folder, message);
     const content = await this.unwrap(downloaded, message, folder);
     const before = db.getMessage(id)?.category;
     if (!before) return;

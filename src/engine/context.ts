@@ -20,7 +20,6 @@ import type { OAuthClients } from "../providers/imap/oauthProviders";
 import type { AccountSyncWorker } from "../providers/imap/worker/accountSyncWorker";
 import type { CategoryChange } from "../providers/imap/worker/workerContext";
 import type { SortTuning } from "./arrivals/sorting";
-import type { GoneMail } from "./mail/movedMail";
 import { Notifier } from "./notifier";
 import { UndoStack } from "./undoStack";
 
@@ -166,8 +165,6 @@ export class EngineContext {
   readonly workers = new Map<string, AccountSyncWorker>();
   readonly syncStatuses = new Map<string, SyncStatus>();
   readonly services: EngineService[] = [];
-  /** Mail whose rows were deleted since the program started, by id; see `movedMail.ts`. */
-  readonly goneMail = new Map<string, GoneMail>();
   readonly notifier: Notifier;
   private deferredFolders: Map<string, string> | null = null;
   /** The latest outbox replay that a local change started, by account. */

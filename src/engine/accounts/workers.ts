@@ -3,7 +3,6 @@ import { AccountSyncWorker } from "../../providers/imap/worker/accountSyncWorker
 import type { SyncWorkerEvents } from "../../providers/imap/worker/workerContext";
 import type { EngineContext } from "../context";
 import { saveAttachment } from "../mail/attachmentFiles";
-import { rememberGone } from "../mail/movedMail";
 import { providerFor } from "./credentials";
 
 const SYNC = {
@@ -50,7 +49,6 @@ function eventsOf(context: EngineContext): SyncWorkerEvents {
     },
     // Called after all services have seen the arrivals, with those that are still to be announced.
     onNewMail: (accountId, messages) => context.notifyServices("onNewMail", accountId, messages),
-    onMailGone: (messages) => rememberGone(context, messages),
     onDraftCopiesDeleted: (accountId, copies) =>
       context.notifyServices("onDraftCopiesDeleted", accountId, copies),
     onCategoryChanged: (accountId, changes) => context.notifyServices("onTabsReassigned", accountId, changes),

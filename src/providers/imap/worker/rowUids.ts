@@ -103,7 +103,7 @@ export function assignUid({ db }: WorkerContext, id: string, folder: Folder, uid
  * whose mail is no longer on the server are deleted. Returns the mail's flags on the server.
  */
 export async function resolveMissingUids(context: WorkerContext, folder: Folder): Promise<FlagUpdate[]> {
-  const { db, events } = context;
+  const { db } = context;
   const withoutUid = await listWithoutUid(context, folder);
   if (withoutUid.length === 0) return [];
   const found = await findOnServer(context, folder, withoutUid);
@@ -116,9 +116,7 @@ export async function resolveMissingUids(context: WorkerContext, folder: Folder)
   const gone = withoutUid.filter(({ id }) => !found.has(id) && stillWithoutUid.has(id) && !movingNow.has(id));
   await db.writeInTurns(gone, ASSIGN_BATCH_MIN, (batch) => {
     const ids = batch.map(({ id }) => id);
-    const messages = db.getMessages(ids);
-    for (const message of messages) passOnLabels(context, message);
-    events.onMailGone?.(messages);
+    for (const message of db.getMessages(ids)) passOnLabels(context, message);
     db.deleteMessages(ids);
   });
   if (gone.length > 0) context.recountAndNotify(folder);

@@ -66,5 +66,5 @@ export async function removeGoneMail(
   const gone = stored.filter((id) => !idsBeingMoved.has(id));
   await clearUids(context, folder, returning);
   if (folder.role === "drafts") events.onDraftCopiesDeleted?.(accountId, db.getMessages(gone));
-  await context.deleteGoneMail(gone);
+  await context.deleteMessages(gone);
 }

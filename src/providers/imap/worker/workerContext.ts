@@ -33,8 +33,6 @@ export interface SyncWorkerEvents {
   onInboxArrivals?(accountId: string, messages: MessageSummary[]): Promise<void>;
   /** The arrivals that are still new to the user. */
   onNewMail?(accountId: string, messages: MessageSummary[]): void;
-  /** Another client has deleted or moved this mail; called before its rows are deleted. */
-  onMailGone?(messages: MessageSummary[]): void;
   /** Another client has deleted or moved these copies; called before their rows are deleted. */
   onDraftCopiesDeleted?(accountId: string, copies: MessageSummary[]): void;
   onCategoryChanged?(accountId: string, changes: CategoryChange[]): void;
@@ -72,9 +70,6 @@ export interface SyncWorkerOptions {
 
 const REASON_LENGTH_MAX = 200;
 const DELETE_BATCH_MIN = 20;
-
-/** Nobody can be acting on more mail at once, and looking for copies of each message would take long. */
-const FOLLOWED_MAX = 500;
 
 /** The state shared by all parts of one account's worker. */
 export class WorkerContext {
@@ -125,15 +120,6 @@ export class WorkerContext {
 
   async deleteMessages(ids: readonly string[]): Promise<void> {
     await this.db.writeInTurns(ids, DELETE_BATCH_MIN, (batch) => this.db.deleteMessages(batch));
-  }
-
-  /** Deletes the rows of mail that another client has deleted or moved. */
-  async deleteGoneMail(ids: readonly string[]): Promise<void> {
-    if (ids.length > FOLLOWED_MAX) return this.deleteMessages(ids);
-    await this.db.writeInTurns(ids, DELETE_BATCH_MIN, (batch) => {
-      this.events.onMailGone?.(this.db.getMessages(batch));
-      this.db.deleteMessages(batch);
-    });
   }
 
   folder(role: Folder["role"]): Folder | null {

@@ -68,11 +68,10 @@ export class Hooks {
 }
 
 /** A plug-in can send anything as its error, and the text ends up in toasts, the settings and the log. */
-function checkedError({ code, message, data }: Partial<Record<keyof RpcError, unknown>>): RpcError {
+function checkedError({ code, message }: Partial<Record<keyof RpcError, unknown>>): RpcError {
   return {
     code: typeof code === "number" ? code : RPC_ERRORS.INTERNAL,
     message: typeof message === "string" ? message.slice(0, ERROR_MAX) : "unknown error",
-    data,
   };
 }
 

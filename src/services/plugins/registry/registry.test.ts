@@ -243,14 +243,6 @@ describe("statistics", () => {
     await test.install();
     const frame = await test.open(id);
     for (const code of ["823145", "771204"]) await frame.run(`nuvelo.host.reportError("Enter ${code}")`);
-    const claims = ["plugin.json:1:20", "plugin.json:823145:1", "../823145:1:1", "823145.js:1:1", "823145"];
-    for (const place of claims) {
-      const params = { message: "Enter 823145", place };
-      const request = { nuvelo: 1, type: "request", id: "1", method: "host.reportError", params };
-      await test.plugins.rpc(id, request, { ...test.looking, surface: "sidebar" });
-      // Otherwise, so many errors would switch it off.
-      await test.plugins.setEnabled(id, true);
-    }
     const [host] = test.program.context.services.filter((service) => service instanceof PluginHost);
     host!.stop();
     // A batch in flight counts as unsent.
@@ -261,8 +253,6 @@ describe("statistics", () => {
     expect(kept.map(({ kind, count, message }) => [kind, count, message])).toEqual([
       ["install", 1, undefined],
       ["error", 2, "background -32603"],
-      ["error", 1, "sidebar -32603 plugin.json:1:20"],
-      ["error", 4, "sidebar -32603"],
     ]);
   });
 

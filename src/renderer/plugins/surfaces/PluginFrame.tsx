@@ -2,7 +2,6 @@ import { useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { PluginSurface } from "../../../common/plugins/messages";
 import { pluginFileUrl } from "../../../common/plugins/pluginUrls";
-import { useCanLoadPluginFrame } from "../../recovery/pluginSuspects";
 import { registerFrame } from "../frames/frames";
 
 interface PluginFrameProps {
@@ -16,13 +15,7 @@ interface PluginFrameProps {
 
 /** A plug-in's page. It runs scripts, but can reach only what the window passes on. */
 export function PluginFrame(props: PluginFrameProps) {
-  return <QueuedFrame key={`${props.pluginId}/${props.entry}`} {...props} />;
-}
-
-/** Visible frames load one after the other, so that a hang can be traced to one of them. */
-function QueuedFrame(props: PluginFrameProps) {
-  const canLoad = useCanLoadPluginFrame(props.pluginId, props.surface !== "background");
-  return canLoad ? <Frame {...props} /> : <div className={props.className} />;
+  return <Frame key={`${props.pluginId}/${props.entry}`} {...props} />;
 }
 
 function Frame({ pluginId, entry, surface, title, className }: PluginFrameProps) {

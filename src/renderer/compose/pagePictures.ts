@@ -17,17 +17,6 @@ const urlByDataUrl = new Map<string, string>();
 /** The pictures that the core already has, by draft. */
 const sentPictures = new Map<string, Set<string>>();
 
-/** Pictures that have their place in a text while they are still being prepared. The promises settle when they are ready. */
-const unfinishedPictures = new Map<string, Promise<void>>();
-/** What became of them: an undo or a paste can still bring back the first URL. */
-const finishedPictures = new Map<string, FinishedPicture>();
-
-interface FinishedPicture {
-  url: string;
-  width: number | null;
-}
-
-const BLOB_PICTURE = /<img\b[^>]*?\ssrc="(blob:[^"]+)"(?:[^">]|"[^"]*")*>/gi;
 const DATA_URL = /^data:(image\/[a-z0-9.+-]+);base64,/i;
 
 /** Returns the short URL for an embedded picture; ordinary URLs are returned unchanged. */
@@ -35,8 +24,7 @@ export function holdPicture(src: string): string {
   const known = urlByDataUrl.get(src);
   if (known) return known;
   // A blob URL from another page can't be resolved, here or by the recipient.
-  const isFromHere = pictureByUrl.has(src) || unfinishedPictures.has(src) || finishedPictures.has(src);
-  if (src.startsWith("blob:") && !isFromHere) return "";
+  if (src.startsWith("blob:") && !pictureByUrl.has(src)) return "";
   const [start, type] = DATA_URL.exec(src) ?? [];
   if (start === undefined) return src;
   try {
@@ -49,37 +37,6 @@ export function holdPicture(src: string): string {
     return src;
   }
 }
-
-/**
- * Returns a URL for a picture that is still being prepared. Until it is ready, the URL shows nothing: drawing a huge
- * original would block the window.
- */
-export function addUnfinishedPicture(preparing: Promise<{ src: string; width: number | null }>): string {
-  const url = URL.createObjectURL(new Blob());
-  const finish = async () => {
-    try {
-      const { src, width } = await preparing;
-      finishedPictures.set(url, { url: holdPicture(src), width });
-    } finally {
-      unfinishedPictures.delete(url);
-      URL.revokeObjectURL(url);
-    }
-  };
-  unfinishedPictures.set(url, finish());
-  return url;
-}
-
-/** Whether there have been any since the page was loaded. */
-export const hasPreparedPictures = () => unfinishedPictures.size + finishedPictures.size > 0;
-/** Settles when the picture is ready; undefined if it isn't being prepared. */
-export const unfinishedPictureOf = (url: string) => unfinishedPictures.get(url);
-export const finishedPictureOf = (url: string) => finishedPictures.get(url);
-
-/** The HTML as it can be saved meanwhile. */
-export const withoutUnfinishedPictures = (html: string) =>
-  unfinishedPictures.size === 0
-    ? html
-    : html.replace(BLOB_PICTURE, (picture, url) => (unfinishedPictures.has(url) ? "" : picture));
 
 /** The data URL of a held picture, for use outside this page. */
 export const dataUrlOf = (url: string) => pictureByUrl.get(url)?.dataUrl ?? url;

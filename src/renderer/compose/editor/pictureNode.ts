@@ -47,14 +47,6 @@ function parseSource(element: HTMLElement): string {
   return isPictureBombUrl(source) ? "" : holdPicture(source);
 }
 
-declare module "@tiptap/core" {
-  interface Commands<ReturnType> {
-    pictures: {
-      insertPicture: (picture: { src: string; alt: string; width: number | null }) => ReturnType;
-    };
-  }
-}
-
 /** An inline picture. Embedded ones are held outside the document, which refers to them by a short URL. */
 export const SizedImage = Image.extend({
   addAttributes: () => ({
@@ -63,11 +55,5 @@ export const SizedImage = Image.extend({
     title: { default: null },
     width: { default: null, parseHTML: parseWidth, renderHTML: ({ width }) => widthAttrs(width) },
     height: { default: null, parseHTML: parseHeight, renderHTML: ({ height }) => heightAttrs(height) },
-  }),
-  addCommands: () => ({
-    insertPicture:
-      ({ src, ...attrs }) =>
-      ({ commands }) =>
-        commands.insertContent({ type: "image", attrs: { ...attrs, src: holdPicture(src) } }),
   }),
 }).configure({ inline: true, allowBase64: true });

@@ -4,7 +4,6 @@ import { useEditor } from "@tiptap/react";
 import { useRef, useState } from "react";
 import { t } from "../../i18n/t";
 import { filesFrom, hasExternalFiles } from "../files/draggedFiles";
-import { finishPictures } from "../files/insertPictures";
 import type { OpenDraft } from "../OpenDraft";
 import { sendPicturesToCore } from "../pagePictures";
 import { ResizableImage } from "../picture/ResizableImage";
@@ -64,7 +63,6 @@ export function useComposeEditor(draft: OpenDraft, callbacks: EditorCallbacks): 
     // The draft takes the editor's version at once: content that the editor dropped isn't sent either.
     onCreate: ({ editor }) => draft.patchWithoutSaving(sendPicturesAndReadContent(editor)),
     onUpdate: ({ editor }) => draft.patch(sendPicturesAndReadContent(editor)),
-    onTransaction: ({ editor, transaction }) => transaction.docChanged && finishPictures(draft, editor),
     editorProps: {
       attributes: {
         role: "textbox",

@@ -92,13 +92,14 @@ export function parseAuthResults(
 const markUnusualBlanks = (value: string) => value.replace(/[^\S \t\r\n]|\r(?!\n)/g, "?");
 
 /**
- * The domains of the addresses in a field, even where only names belong: of "one@a.example <two@b.example>", some
- * servers read the first one and others the second.
+ * The domains of the addresses in a field, even where only names belong: of "one @ a.example <two@b.example>", some
+ * servers read the first one and others the second. "Bob @ Firm" is only a name.
  */
 const domainsIn = ({ value }: Field): string[] =>
   withoutComments(value)
+    .replace(/\s*@\s*/g, "@")
     .split(/[\s<>,;:]+/)
-    .filter((word) => /[^@]@[^@]+\./.test(word))
+    .filter((word) => /[^@]@[^@]+\.[^@]/.test(word))
     .map((address) => registeredDomain(domainOfEmail(address)));
 
 /**

@@ -378,7 +378,7 @@ describe("authentication results of a forwarded mail", () => {
       [
         "Authentication-Results: x; dmarc=pass header.from=evil.example",
         `Received: ${sender} by mta-3`,
-        "From: service@bank.example <me@evil.example>",
+        "From: service @ bank.example <me@evil.example>",
       ],
       "unknown unknown unknown",
     ],

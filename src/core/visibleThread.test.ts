@@ -3,8 +3,11 @@ import type { FolderRole } from "../common/records/accounts";
 import type { MessageSummary } from "../common/records/messages";
 import { visibleThread } from "./visibleThread";
 
-const copy = (folderId: FolderRole, messageId: string | null, draft = false) =>
-  ({ id: `${messageId} in ${folderId}`, folderId, messageId, flags: { draft } }) as MessageSummary;
+const copy = (folderId: FolderRole, messageId: string | null, draft = false, date = "2024-05-01T10:00:00Z") =>
+  ({ id: `${messageId} in ${folderId}`, folderId, messageId, date, flags: { draft } }) as MessageSummary;
+
+const showThread = (thread: readonly MessageSummary[], openedId: string) =>
+  visibleThread(thread, (id) => id as FolderRole, openedId).map((message) => message.id);
 
 test("each message of a conversation shows once, from the folder that fits the opened one", () => {
   const thread = [
@@ -16,9 +19,18 @@ test("each message of a conversation shows once, from the folder that fits the o
     copy("drafts", "d", true),
     copy("inbox", null),
   ];
-  const shown = (openedId: string) =>
-    visibleThread(thread, (id) => id as FolderRole, openedId).map((message) => message.id);
+  const shown = (openedId: string) => showThread(thread, openedId);
   expect(shown("a in inbox")).toEqual(["a in inbox", "d in drafts", "null in inbox"]);
   expect(shown("a in archive")).toEqual(["a in archive", "d in drafts", "null in inbox"]);
   expect(shown("b in trash")).toEqual(["a in inbox", "b in trash", "d in drafts", "null in inbox"]);
+});
+
+test("a stranger's mail with the id of the user's own letter doesn't take its place", () => {
+  const letter = copy("sent", "a");
+  const reply = copy("inbox", "b");
+  const shownWith = (date: string) => showThread([copy("inbox", "a", false, date), letter, reply], reply.id);
+  expect(shownWith("2024-05-01T11:00:00Z")).toEqual(["a in inbox", "a in sent", "b in inbox"]);
+  expect(shownWith(letter.date)).toEqual(["a in sent", "b in inbox"]);
+  // The user's own copy from a mailing list, whose server dates it anew.
+  expect(shownWith("2024-05-01T09:59:58Z")).toEqual(["a in sent", "b in inbox"]);
 });

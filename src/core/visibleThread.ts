@@ -1,16 +1,36 @@
 import { isDraftCopy } from "../common/draftMessageIds";
 import { type FolderRole, isTrashOrSpam } from "../common/records/accounts";
 import type { MessageSummary } from "../common/records/messages";
+import { MINUTE_MS } from "../common/time";
 
-/** Which copy of a message to show, by the role of its folder: the lowest number wins. */
+/**
+ * Which copy of a message to show, by the role of its folder: the lowest number wins. Only the user can put mail into
+ * Sent, but anybody can send a changed copy of the user's letter to the inbox.
+ */
 const PREFERENCE: Partial<Record<FolderRole, number>> = {
-  inbox: 0,
-  sent: 1,
+  sent: 0,
   drafts: 1,
-  custom: 2,
-  archive: 3,
-  all: 4,
+  inbox: 2,
+  custom: 3,
+  archive: 4,
+  all: 5,
 };
+
+/**
+ * The first copy of each message. Whoever has a mail can send another one with its Message-ID, so copies must also have
+ * the same date, give or take a minute: some servers write their own. A draft keeps its Message-ID when its date changes.
+ */
+export function firstCopies(messages: readonly MessageSummary[]): MessageSummary[] {
+  const found = new Set<string>();
+  return messages.filter((message) => {
+    if (!message.messageId) return true;
+    const minute = isDraftCopy(message) ? 0 : Math.floor(Date.parse(message.date) / MINUTE_MS);
+    const keyAt = (time: number) => `${message.messageId}\n${time}`;
+    if ([minute - 1, minute, minute + 1].some((time) => found.has(keyAt(time)))) return false;
+    found.add(keyAt(minute));
+    return true;
+  });
+}
 
 /** Which copies of a conversation's messages to show: each message once, nothing from the bin unless opened there. */
 export function visibleThread(
@@ -30,12 +50,7 @@ export function visibleThread(
   });
 
   const rank = (message: MessageSummary) =>
-    message.id === openedId ? -1 : (PREFERENCE[roleOf(message.folderId) ?? "custom"] ?? 2);
-  const shown = new Map<string, MessageSummary>();
-  for (const message of kept) {
-    if (!message.messageId) continue;
-    const best = shown.get(message.messageId);
-    if (!best || rank(message) < rank(best)) shown.set(message.messageId, message);
-  }
-  return kept.filter((message) => !message.messageId || shown.get(message.messageId) === message);
+    message.id === openedId ? -1 : (PREFERENCE[roleOf(message.folderId) ?? "custom"] ?? PREFERENCE.custom!);
+  const shown = new Set(firstCopies(kept.toSorted((one, other) => rank(one) - rank(other))));
+  return kept.filter((message) => shown.has(message));
 }

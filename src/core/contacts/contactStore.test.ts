@@ -26,12 +26,31 @@ describe("suggestions", () => {
     expect(found(book, "x")).toEqual([]);
     book.noteReceived(person("ann@x.org"), { replied: true });
     expect(found(book, "an")).toEqual(["ann@x.org"]);
-    book.noteReceived(person("ann@x.org"), { bulk: true });
-    expect(found(book, "an")).toEqual([]);
     book.upsertContacts(null, "import", [contact("1", { emails: ["NoReply@x.org"], name: "Shop" })]);
     expect(book.suggest("sho")).toMatchObject([{ email: "noreply@x.org", name: "Shop", source: "import" }]);
     book.removeContacts({ accountId: null });
     expect(found(book, "nor")).toEqual([]);
+  });
+
+  test("mail in a known person's name doesn't rename them", () => {
+    const { db } = aMailStore();
+    const nameOf = (email: string) => db.book.suggest(email)[0]?.name;
+    db.book.noteReceived(person("bob@x.org", "Bob"));
+    db.book.noteReceived(person("bob@x.org", "Bob Smith"));
+    db.book.noteSent(person("bob@x.org"));
+    db.book.noteReceived(person("bob@x.org", "Somebody Else"));
+    expect(nameOf("bob@x.org")).toBe("Bob Smith");
+    db.book.noteSent(person("carl@x.org"));
+    db.book.noteReceived(person("carl@x.org", "Carl"));
+    expect(nameOf("carl@x.org")).toBe("Carl");
+  });
+
+  test("people whom an earlier version hid for a holiday reply are suggested again", () => {
+    const { db } = aMailStore();
+    db.book.noteSent(person("bob@x.org"));
+    db.db.exec("DELETE FROM people_fts; UPDATE people SET bulk = 1, indexed = 2");
+    db.book.evaluatePending();
+    expect(found(db.book, "bob")).toEqual(["bob@x.org"]);
   });
 
   test("seeing a sent message again changes nothing", () => {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { isBulkAddress, isBulkMessage } from "./machineMail";
+import { isBulkAddress } from "./machineMail";
 
 test.each([
   ["ann@x.org", false],
@@ -17,16 +17,3 @@ test.each([
   ["abcdef01234@em12.shop.org", false],
   ["a-123456@em12.shop.org", true],
 ])("%s", (email, expected) => expect(isBulkAddress(email)).toBe(expected));
-
-test.each([
-  [null, false],
-  [{ "auto-submitted": " NO " }, false],
-  [{ "auto-submitted": "auto-generated" }, true],
-  [{ precedence: "first-class" }, false],
-  [{ precedence: "Bulk" }, true],
-  [{ "x-auto-response-suppress": "DR, RN" }, false],
-  [{ "x-auto-response-suppress": "DR, OOF" }, true],
-  [{ "list-id": "<a>" }, true],
-])("%o", (headers, expected) =>
-  expect(isBulkMessage(headers as Record<string, string> | null)).toBe(expected),
-);

@@ -1,5 +1,4 @@
 import { normalizeEmail } from "../../common/addresses";
-import type { HeaderMap } from "../../common/records/categories";
 
 /** Mailbox names of automated senders; a hyphen matches any separator or none. */
 const MACHINE_NAMES = new RegExp(
@@ -44,18 +43,4 @@ export function isBulkAddress(email: string): boolean {
       .split(".")
       .at(-3) ?? "";
   return BULK_SUBDOMAIN.test(subdomain) && (/^[a-z0-9]{12,}$/.test(local) || /[0-9]{6}/.test(local));
-}
-
-/** Whether the headers mark automatic or list mail. */
-export function isBulkMessage(headers: HeaderMap | null | undefined): boolean {
-  const header = (name: string) => (headers?.[name] ?? "").toLowerCase();
-  const hasAnyHeader = (...names: string[]) => names.some((name) => header(name) !== "");
-  const autoSubmitted = header("auto-submitted");
-  return (
-    (autoSubmitted !== "" && autoSubmitted.trim() !== "no") ||
-    /\b(?:bulk|list|junk|auto_reply)\b/.test(header("precedence")) ||
-    hasAnyHeader("list-unsubscribe", "list-id", "list-post") ||
-    /\b(?:all|oof|autoreply)\b/.test(header("x-auto-response-suppress")) ||
-    hasAnyHeader("feedback-id", "x-campaign", "x-mailchimp-campaign", "x-sg-eid", "x-mc-user")
-  );
 }

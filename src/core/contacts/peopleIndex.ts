@@ -28,12 +28,6 @@ interface SuggestOptions {
   now?: number;
 }
 
-interface ReceivedMarks {
-  /** The user has answered the message. */
-  replied?: boolean;
-  bulk?: boolean;
-}
-
 const displayName = (row: Row) => str(row.book_name) || str(row.name);
 
 const sourcesOf = (row: Row) =>
@@ -89,12 +83,17 @@ export class PeopleIndex {
     });
   }
 
-  noteReceived(address: EmailAddress, marks: ReceivedMarks = {}): void {
-    this.note(address, (email) => {
+  /**
+   * The address has sent a message, which the user may have answered. Anybody can write in anybody's name, so this
+   * doesn't rename people whom the user knows.
+   */
+  noteReceived(address: EmailAddress, { replied = false } = {}): void {
+    const known = this.stmt(`SELECT 1 FROM people WHERE email = ? AND name <> '' AND ${IS_KNOWN_PERSON}`);
+    const isNamed = known.get(normalizeEmail(address.email)) !== undefined;
+    this.note(isNamed ? { ...address, name: "" } : address, (email) => {
       this.stmt(
-        `UPDATE people SET received_count = received_count + 1, replied = max(replied, ?), bulk = max(bulk, ?)
-          WHERE email = ?`,
-      ).run(marks.replied ? 1 : 0, marks.bulk ? 1 : 0, email);
+        "UPDATE people SET received_count = received_count + 1, replied = max(replied, ?) WHERE email = ?",
+      ).run(replied ? 1 : 0, email);
     });
   }
 
@@ -126,11 +125,11 @@ export class PeopleIndex {
   /** Decides whether an address may be suggested, and sets `indexed`: 0 not decided yet, 1 yes, 2 no. */
   reindex(email: string): void {
     const row = this.stmt(
-      `SELECT id, email, name, book_name, book_sources, sent_weight, replied, bulk, indexed
+      `SELECT id, email, name, book_name, book_sources, sent_weight, replied, indexed
          FROM people WHERE email = ?`,
     ).get(email);
     if (!row) return;
-    const fromMail = (num(row.sent_weight) > 0 || num(row.replied) > 0) && !row.bulk && !isBulkAddress(email);
+    const fromMail = (num(row.sent_weight) > 0 || num(row.replied) > 0) && !isBulkAddress(email);
     const eligible = str(row.book_sources) !== "" || fromMail;
     if (row.indexed === 1) this.stmt("DELETE FROM people_fts WHERE rowid = ?").run(row.id);
     if (eligible) {
@@ -171,6 +170,10 @@ export class PeopleIndex {
 
   /** Decides which new people may be suggested, and returns how many were evaluated. */
   evaluatePending(): number {
+    // Earlier versions never suggested people again who had sent a holiday reply or mail to a list.
+    this.stmt(
+      "UPDATE people SET bulk = 0, indexed = 0 WHERE bulk = 1 AND (sent_weight > 0 OR replied > 0)",
+    ).run();
     const pending = this.stmt("SELECT email FROM people WHERE indexed = 0").all();
     if (pending.length === 0) return 0;
     this.store.transaction(() => {

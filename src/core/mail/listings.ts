@@ -1,3 +1,4 @@
+import { groupBy } from "../../common/groupBy";
 import type { MessageQuery, MessageSummary, ThreadInfo } from "../../common/records/messages";
 import { identifierCondition } from "../store/identifierIndex";
 import { readPages } from "../store/readPages";
@@ -5,6 +6,7 @@ import { json, num, type Row, str } from "../store/rows";
 import type { ColumnStatement } from "../store/statements";
 import type { Store } from "../store/store";
 import { processInTurns } from "../turns";
+import { firstCopies } from "../visibleThread";
 import type { MailStore } from "./mailStore";
 import { AI_PRIORITY, LABEL_IDS, rowToMessage } from "./messageRow";
 import { isLabelOrSnoozeView, type SqlConditions, viewFilter, viewParts } from "./viewConditions";
@@ -173,20 +175,15 @@ export async function listIdsByRowid(
 
 /** A conversation over all folders and accounts; a mail counts once in each folder. */
 export function getThread(store: MailStore, threadId: string): ThreadInfo | null {
-  const copies = new Set<string>();
-  const messages = store
+  const rows = store
     .stmt(
       `SELECT * FROM messages WHERE ${identifierCondition("thread_id", "@threadId")} AND deleted = 0 ORDER BY date, rowid`,
     )
     .all({ threadId })
-    .map(rowToMessage)
-    .filter(({ folderId, messageId }) => {
-      if (messageId === null) return true;
-      const copy = `${folderId}\n${messageId}`;
-      if (copies.has(copy)) return false;
-      copies.add(copy);
-      return true;
-    });
+    .map(rowToMessage);
+  const byFolder = groupBy(rows, ({ folderId }) => folderId);
+  const counted = new Set([...byFolder.values()].flatMap(firstCopies));
+  const messages = rows.filter((message) => counted.has(message));
   const first = messages[0];
   const last = messages.at(-1);
   if (!first || !last) return null;

@@ -65,7 +65,7 @@ export function parseAuthResults(
   );
   const results = resultFields.flatMap(resultsIn);
   const senderFields = fields.filter(({ name }) => name === "from");
-  const hasOneSender = senderFields.length <= 1 && new Set(senderFields.flatMap(addressesIn)).size <= 1;
+  const hasOneDomain = senderFields.length <= 1 && new Set(senderFields.flatMap(domainsIn)).size <= 1;
   const read = <Word extends string>(method: string, words: readonly Word[]): Word | "unknown" => {
     const found = results.filter((result) => result.method === method);
     // A server gives one DMARC result. If there are two in its name, the sender wrote the better one.
@@ -75,7 +75,7 @@ export function parseAuthResults(
     const result = worse || found[0];
     if (
       result?.word === "pass" &&
-      !(receiverFields.has(result.field) && hasOneSender && isAbout(result, from))
+      !(receiverFields.has(result.field) && hasOneDomain && isAbout(result, from))
     )
       return "unknown";
     return words.find((word) => word === result?.word) ?? "unknown";
@@ -92,13 +92,15 @@ export function parseAuthResults(
 const markUnusualBlanks = (value: string) => value.replace(/[^\S \t\r\n]|\r(?!\n)/g, "?");
 
 /**
- * The different addresses in a field, even where only names belong: of "one@a.example <two@b.example>", some servers
- * read the first one and others the second.
+ * The domains of the addresses in a field, even where only names belong: of "one @ a.example <two@b.example>", some
+ * servers read the first one and others the second. "Bob @ Firm" is only a name.
  */
-const addressesIn = ({ value }: Field): string[] =>
-  withoutComments(value.toLowerCase())
+const domainsIn = ({ value }: Field): string[] =>
+  withoutComments(value)
+    .replace(/\s*@\s*/g, "@")
     .split(/[\s<>,;:]+/)
-    .filter((word) => word.includes("@"));
+    .filter((word) => /[^@]@[^@]+\.[^@]/.test(word))
+    .map((address) => registeredDomain(domainOfEmail(address)));
 
 /**
  * Whether the sender could add results of his own through this field: many servers copy his address and the signer's
@@ -154,9 +156,10 @@ function withoutComments(value: string): string {
 
 /** Whether the result is about the sender that is shown. A mail can name several, and the server checks one. */
 function isAbout({ domain }: Result, from: EmailAddress | null): boolean {
-  const registered = (name: string) => registrableDomain(withAsciiDomain(name));
-  return !domain || !from || registered(domain) === registered(domainOfEmail(from.email));
+  return !domain || !from || registeredDomain(domain) === registeredDomain(domainOfEmail(from.email));
 }
+
+const registeredDomain = (name: string) => registrableDomain(withAsciiDomain(name));
 
 /** Reads the results from a header map, which doesn't preserve the order of fields; null when it has none. */
 export function parseAuthHeader(headers: HeaderMap | null | undefined): AuthResults | null {

@@ -378,16 +378,25 @@ describe("authentication results of a forwarded mail", () => {
       [
         "Authentication-Results: x; dmarc=pass header.from=evil.example",
         `Received: ${sender} by mta-3`,
-        "From: service@bank.example <me@evil.example>",
+        "From: service @ bank.example <me@evil.example>",
       ],
       "unknown unknown unknown",
     ],
     [
-      "count for a sender whose name is his address, or quotes another",
+      "count for a sender whose name is an address of his domain, or quotes another",
       [
         "Authentication-Results: x; dmarc=pass header.from=shop.example",
         `Received: ${sender} by mta-3`,
-        'From: "ann@x.org via Shop" me@shop.example <Me@shop.example>',
+        'From: "ann@x.org via Shop" info@shop.example <Me@mail.shop.example>',
+      ],
+      "unknown unknown pass",
+    ],
+    [
+      "count for a sender whose name has an at sign",
+      [
+        "Authentication-Results: x; dmarc=pass header.from=firm.example",
+        `Received: ${sender} by mta-3`,
+        "From: Bob @ Firm <bob@firm.example>",
       ],
       "unknown unknown pass",
     ],

@@ -24,7 +24,7 @@ export const hasTracesOfChange = (decrypted: Uint8Array, message: Uint8Array): b
   !USUAL_TYPE.test(headerValue(message, "Content-Type") ?? "");
 
 /** Whether a signature covers the text, whoever made it: nobody can sign what they can't read. */
-export const isSealed = ({ kind, signature, signer, reason }: SecurityOutcome): boolean =>
+export const isSigned = ({ kind, signature, signer, reason }: SecurityOutcome): boolean =>
   signature === "valid" ||
   reason === "from-mismatch" ||
   (kind === "smime" && signer !== null && reason !== "signature-mismatch");
@@ -34,7 +34,7 @@ export const isUnexamined = (security: SecurityOutcome | null): boolean =>
   security?.kind === "smime" &&
   security.decrypted &&
   security.mayBeAltered === undefined &&
-  !isSealed(security);
+  !isSigned(security);
 
 /** Whether the text may have been changed, so that only the reader gets it. */
 export const isOnlyForReader = (security: SecurityOutcome | null): boolean =>

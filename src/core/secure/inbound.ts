@@ -1,5 +1,5 @@
 import type { SecurityOutcome } from "../../common/records/security";
-import { isSealed } from "./alteredText";
+import { isSigned } from "./alteredText";
 import { parseAutocrypt } from "./autocrypt";
 import type { CertificateInfo } from "./certificates";
 import { detectPgp, detectSmime } from "./detect";
@@ -50,7 +50,7 @@ export async function unwrapInbound(
     if (layer.result.error !== null || layer.result.signature || isInline(layer)) break;
   }
   await harvestAutocrypt(received, keyring, keyOwner);
-  if (security && hasTraces !== undefined) security.mayBeAltered = hasTraces && !isSealed(security);
+  if (security && hasTraces !== undefined) security.mayBeAltered = hasTraces && !isSigned(security);
   return security && { raw: asBuffer(raw), security };
 }
 

@@ -9,6 +9,7 @@ import {
   SymmetricallyEncryptedDataPacket,
 } from "openpgp";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { MB } from "../../common/messageSize";
 import { encryptMessage, signMessage, unwrapPgp } from "./pgp";
 import { armorKeyFile, generateKeyPair, readKeys } from "./pgpKeys";
 import { Partners } from "./testing/partners";
@@ -196,14 +197,20 @@ it("leaves mail alone that only quotes or mentions armour, and checks what reall
   expect(await open(signed)).toMatchObject({ signature: { state: "valid" } });
 });
 
-it("refuses a small message that unpacks to a huge one", async () => {
-  partners.write("huge", Buffer.alloc(110 * 1024 * 1024));
-  const options = ["--armor", "-r", "alice@example.org", "--compress-algo", "zip", "-o", "-"];
-  const armored = partners.gpg(...options, "--encrypt", "huge");
-  expect(armored.length).toBeLessThan(1024 * 1024);
-  const raw = Buffer.from(`From: bob@example.org\r\n\r\n${armored}`);
-  const result = await unwrapPgp(raw, { keys: [key()], publicKeys: [], fromEmail: null });
-  expect(result).toMatchObject({ encrypted: true, error: expect.stringMatching(/size exceeded/i) });
+it("refuses a small message that unpacks to a huge one, but no long list", async () => {
+  const open = async (content: string | Buffer) => {
+    partners.write("content", content);
+    const options = ["--armor", "-r", "alice@example.org", "--compress-algo", "zip", "-o", "-"];
+    const armored = partners.gpg(...options, "--encrypt", "content");
+    const raw = Buffer.from(`From: bob@example.org\r\n\r\n${armored}`);
+    return unwrapPgp(raw, { keys: [key()], publicKeys: [], fromEmail: null });
+  };
+  expect((await open(Buffer.alloc(3 * MB)))?.error).toMatch(/size exceeded/i);
+  const list = Array.from(
+    { length: 100_000 },
+    (_, row) => `${row};Lamp with a green shade;in stock;EUR 49.90`,
+  );
+  expect(await open(list.join("\r\n"))).toMatchObject({ encrypted: true, error: null });
 });
 
 it("reads every key of an export, each with its own secret", async () => {

@@ -29,8 +29,8 @@ export interface PgpVerification {
   signedAt: string | null;
 }
 
-/** A few hundred bytes can expand to gigabytes, and no legitimate mail is larger than this. */
-config.maxDecompressedMessageSize = 100 * MB;
+/** A few hundred bytes can expand to gigabytes. Text shrinks to a tenth, and no legitimate mail is over 100 MB. */
+const unpackedBytesMax = (packedBytes: number) => Math.min(MB + 100 * packedBytes, 100 * MB);
 
 /** Curves whose signatures demand a longer hash than SHA-256. */
 const LONG_HASHES: Record<string, "sha384" | "sha512"> = {
@@ -123,13 +123,15 @@ export async function decryptArmored(
   verificationArmored: string[] = [],
   fromEmail: string | null = null,
 ): Promise<{ data: Uint8Array; signature: PgpVerification | null }> {
-  const message = await readMessage({ armoredMessage });
+  const limits = { maxDecompressedMessageSize: unpackedBytesMax(armoredMessage.length) };
+  const message = await readMessage({ armoredMessage, config: limits });
   const recipientKeyIds = message.getEncryptionKeyIDs().map((id) => id.toHex());
   const decryptionKeys = await usableKeys(keys, recipientKeyIds);
   if (decryptionKeys.length === 0) throw new Refusal("no-matching-key");
   const verificationKeys = await readAllKeys(verificationArmored);
   const { data, signatures } = await decrypt({
     message,
+    config: limits,
     decryptionKeys,
     date: verificationDate(),
     format: "binary",

@@ -6,7 +6,7 @@ import { markInline } from "../../common/html/shownPictures";
 import { ownAddresses } from "../../common/identities";
 import type { Attachment, EmailAddress, MessageBody, MessageSummary } from "../../common/records/messages";
 import type { MessageContent } from "../../common/records/requests";
-import { isSealed, isUnexamined } from "../../core/secure/alteredText";
+import { isSigned, isUnexamined } from "../../core/secure/alteredText";
 import { needsReread, quotableBody } from "../../core/secure/quotableBody";
 import type { EngineContext } from "../context";
 import { withoutHangingHtml } from "./plainOnly";
@@ -94,7 +94,7 @@ export function quotableFor(
   // Some servers also file a stranger's mail in Sent.
   if (isOwn(from?.email) && store.getFolder(folderId)?.role === "sent")
     return quotableBody(body, placeholder);
-  const signer = isSealed(security) ? security.signer?.email.toLowerCase() : undefined;
+  const signer = isSigned(security) ? security.signer?.email.toLowerCase() : undefined;
   const mayRead = (email = "") =>
     email === signer ||
     isOwn(email) ||

@@ -23,6 +23,7 @@ test.each([
   ["invoice.exe.", "application/octet-stream", "", "unavailable"],
   ["invoice.2026-12", "application/octet-stream", "MZ\x90\0\x03", "unavailable"],
   ["invoice.desktop", "text/plain", "", "unavailable"],
+  ["Invoice.remmina", "text/plain", "[remmina]\nprecommand=id", "unavailable"],
   ["invoice", "text/plain", "#\n[Desktop Entry]\nExec=sh", "unavailable"],
 ])("a received %s of type %s that begins with %j: %s", async (filename, mimeType, text, expected) => {
   const path = join(folder, filename);

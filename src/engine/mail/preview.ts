@@ -16,9 +16,6 @@ interface PlainCopySource {
   plainPath(id: string): Promise<PlainCopy | null>;
 }
 
-/** The names by which a Linux desktop knows a launcher, which can run any program. */
-const LAUNCHER_NAME = /\.(?:desktop|kdelnk)$/i;
-
 type OpenResult = "external" | "unavailable";
 type PreviewResult = OpenResult | "window";
 
@@ -66,7 +63,7 @@ export class Preview implements EngineService {
     const isDisguised =
       isWebPageFile(filename) && !/^text|html|xml|octet-stream|multipart|message/i.test(mimeType);
     if (isDangerousFile(filename, mimeType) || isDisguised) return "unavailable";
-    if (LAUNCHER_NAME.test(path) || (await isProgramFile(path))) return "unavailable";
+    if (await isProgramFile(path)) return "unavailable";
     if (this.automated) return "external";
     return (await this.desktop.openPath(path)) === "" ? "external" : "unavailable";
   }

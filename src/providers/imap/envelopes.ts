@@ -35,7 +35,7 @@ const ENVELOPE_QUERY: FetchQueryObject = {
   size: true,
   bodyStructure: true,
   internalDate: true,
-  headers: [...CATEGORY_HEADER_FIELDS, "in-reply-to", "references", ...RISK_HEADER_FIELDS],
+  headers: [...CATEGORY_HEADER_FIELDS, "from", "in-reply-to", "references", ...RISK_HEADER_FIELDS],
 };
 
 /** The attributes that a server can return without parsing the message. */

@@ -3,7 +3,6 @@ import { isConnectionError } from "../../../common/errors";
 import type { Folder } from "../../../common/records/accounts";
 import type { MessageBody, MessageSummary } from "../../../common/records/messages";
 import type { SecurityOutcome } from "../../../common/records/security";
-import { isBulkMessage } from "../../../core/contacts/machineMail";
 import { nowIso } from "../../../core/ids";
 import { findFailedAuthCheck } from "../../../core/mime/authResults";
 import type { BodyTexts } from "../../../core/mime/bodyTexts";
@@ -109,7 +108,7 @@ export class BodyDownloads {
       if (bytes) await this.storeAttachment(id, attachmentId, filename, bytes);
     }
     this.joinThread(message, content.references[0] ?? content.inReplyTo);
-    this.recordCorrespondents(message, folder, body);
+    this.recordCorrespondents(message, folder);
     if (downloaded.isMdn) await recordReadReceipt(this.context, downloaded.raw);
     if (!skipsListRefresh) events.onMessagesChanged?.(accountId, folder.id);
   }
@@ -240,13 +239,13 @@ export class BodyDownloads {
     if (thread && thread !== threadId) db.setThreadId(id, thread);
   }
 
-  private recordCorrespondents(message: MessageSummary, { role }: Folder, { headers }: MessageBody): void {
+  private recordCorrespondents(message: MessageSummary, { role }: Folder): void {
     const { book } = this.context.db;
     if (role === "sent") {
       // Recipients of mail in Sent count as people that the user writes to.
       for (const person of [...message.to, ...message.cc]) book.noteSentFolder(person, message.date);
     } else if (message.from) {
-      book.noteReceived(message.from, { replied: message.flags.answered, bulk: isBulkMessage(headers) });
+      book.noteReceived(message.from, { replied: message.flags.answered });
     }
   }
 }

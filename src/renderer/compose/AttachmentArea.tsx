@@ -27,8 +27,9 @@ export function AttachmentArea({ draft, openDraft, size, sending, onSendAnyway }
   if (attachments.length === 0 && state.verdict === "ok") return null;
   return (
     <div className="shrink-0 border-t">
-      <div className="flex items-end gap-3 px-3 py-2">
-        <div className="flex max-h-24 flex-1 flex-wrap gap-1.5 overflow-y-auto">
+      {/* The meter stands beside the files if they fit in one row, and otherwise below them. */}
+      <div className="flex flex-wrap items-center justify-between gap-x-3 px-3 py-2">
+        <div className="flex max-h-28 flex-wrap gap-1.5 overflow-y-auto">
           {attachments.map((file, position) => (
             <FileChip
               // biome-ignore lint/suspicious/noArrayIndexKey: two files can be identical except for their position

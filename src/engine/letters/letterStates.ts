@@ -6,19 +6,22 @@ import type { MailDb } from "../../core/mailDb";
 /** The error code for a change that comes too late. */
 export const BEING_SENT = "letter-on-its-way";
 
-/** A letter's state. One that a server has refused is `written` again, with a note. */
+/**
+ * A letter's state, with the function that brings it there. A letter that isn't sent after all is `written` again: see
+ * `Sending.cancel`, `Sending.returnToDrafts` and, if a server refuses it, `SendOutcomes.onSendRejected`.
+ */
 type LetterState =
-  /** Still being written. */
+  /** Still being written (`Drafts.save`). */
   | "written"
-  /** Is sent automatically when it is due. */
+  /** Is sent automatically when it is due (`Sending.accept`, or `Sending.postpone` while a plug-in can't sign it). */
   | "scheduled"
-  /** Sent, but it can still be undone. */
+  /** Sent, but it can still be undone (`Sending.countDown`). */
   | "counting"
-  /** Its messages are being built. */
+  /** Its messages are being built (`Sending.buildAndQueue`). */
   | "building"
-  /** In the outbox, or already delivered from it. */
+  /** In the outbox, or already delivered from it (`Sending.queue`). */
   | "queued"
-  /** Deleted since the program started. */
+  /** Deleted since the program started (`Drafts.deleteLocally`). `Drafts.restore` undoes that. */
   | "discarded";
 
 type LetterAction = "change" | "discard" | "send" | "takeBack";

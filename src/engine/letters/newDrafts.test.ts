@@ -80,6 +80,11 @@ describe("replies", () => {
     expect(await quoteFor("m", "replyAll")).toMatchObject({ to: [ann], cc: [bob] });
   });
 
+  it("to mail without a sender go to nobody", async () => {
+    receive({ from: null, to: [address("ann@example.net")] }, "Hello");
+    expect(await program.engine.compose.quoteFor("m", "reply")).toMatchObject({ to: [], cc: [] });
+  });
+
   it("leave out the addresses of the user's other accounts, unless there is nobody else", async () => {
     const other = { email: "team@other.example", name: "", signatureHtml: "", isDefault: true };
     program.store.upsertAccount(anAccount("other", { identities: [other] }));

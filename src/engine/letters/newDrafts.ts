@@ -115,13 +115,16 @@ function othersIn({ store }: EngineContext) {
     addresses.filter(({ email }) => !own.has(normalizeSender(email)));
 }
 
-/** A reply to one's own mail goes to the same people again. Servers fill in the sender where Reply-To is missing. */
+/**
+ * A reply to one's own mail goes to the same people again, and one to mail without a sender to nobody. Servers fill in the
+ * sender where Reply-To is missing.
+ */
 function replyRecipients(context: EngineContext, message: MessageSummary): EmailAddress[] {
   const { accountId, from, to, cc, replyTo } = message;
   const others = othersIn(context);
   const sender = from ? [from] : [];
-  const isFromOther = others(sender).length > 0;
-  for (const addresses of isFromOther ? [replyTo, sender] : [replyTo, to, cc]) {
+  const isOwn = from !== null && others(sender).length === 0;
+  for (const addresses of isOwn ? [replyTo, to, cc] : [replyTo, sender]) {
     const people = others(addresses);
     if (people.length > 0) return people;
   }

@@ -26,9 +26,10 @@ export function AttachmentArea({ draft, openDraft, size, sending, onSendAnyway }
   const { attachments } = draft;
   if (attachments.length === 0 && state.verdict === "ok") return null;
   return (
-    <div className="shrink-0 border-t">
-      <div className="flex items-end gap-3 px-3 py-2">
-        <div className="flex max-h-24 flex-1 flex-wrap gap-1.5 overflow-y-auto">
+    <div className="@container shrink-0 border-t">
+      {/* The meter stands beside the files if they fit in one row, and otherwise below them. */}
+      <div className="flex flex-wrap items-center justify-between gap-x-3 px-3 py-2">
+        <div className="flex max-h-28 flex-wrap gap-1.5 overflow-y-auto">
           {attachments.map((file, position) => (
             <FileChip
               // biome-ignore lint/suspicious/noArrayIndexKey: two files can be identical except for their position
@@ -82,7 +83,7 @@ function FileChip({ file, over, onRemove }: FileChipProps) {
       data-over={over || undefined}
       title={over ? t("size.fileOver") : file.filename}
       className={classes(
-        "inline-flex h-7 max-w-64 items-center gap-1.5 rounded-md border pr-1 pl-2 text-xs",
+        "inline-flex h-7 max-w-[calc(50cqw-1rem)] items-center gap-1.5 rounded-md border pr-1 pl-2 text-xs",
         over ? "border-danger bg-danger-soft text-danger" : "bg-sunken",
       )}
     >

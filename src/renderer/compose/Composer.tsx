@@ -69,7 +69,7 @@ export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }:
   const dropInline = (files: File[]) => {
     editor
       .chain()
-      .leaveSignature()
+      .leaveObject()
       .command(({ tr, commands }) => commands.setTextSelection(tr.selection.to))
       .run();
     acceptFiles(files, "inline");

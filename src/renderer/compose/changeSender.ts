@@ -3,7 +3,6 @@ import { useEffect, useEffectEvent } from "react";
 import { findIdentity, sendingIdentity } from "../../common/identities";
 import type { Account, Identity } from "../../common/records/accounts";
 import type { Draft } from "../../common/records/drafts";
-import { SerialQueue } from "../../common/serialQueue";
 import { signatureFor, wrapSignatureHtml } from "../../common/signatures";
 import { useT } from "../i18n/useT";
 import { sendingAccountId } from "../store/composing";
@@ -11,7 +10,7 @@ import { explainError } from "../store/explainError";
 import { useStore } from "../store/store";
 import { blockContent, normaliseHtml } from "./editor/documentHtml";
 import { contentOf } from "./editor/useComposeEditor";
-import type { ChangingLetter, OpenDraft, SlowlyChanged } from "./OpenDraft";
+import type { ChangingLetter, OpenDraft } from "./OpenDraft";
 import { swapSignature } from "./signature/signatureHtml";
 import { toStoredDraft } from "./toOutgoing";
 
@@ -42,20 +41,15 @@ function replaceContent(editor: Editor, html: string): void {
   editor.view.dispatch(tr.setMeta("addToHistory", false).setMeta("preventUpdate", true));
 }
 
-/** The changes of each letter's sender, one at a time: each starts with the signature that the last one left. */
-const senderChanges = new WeakMap<SlowlyChanged, SerialQueue>();
-
 /** Switches the sender address, and the signature with it. Resolves to whether the core agreed. */
 export function changeSender(
-  draft: SlowlyChanged,
+  draft: OpenDraft,
   editor: Editor,
   accountId: string,
   address: string,
 ): Promise<boolean> {
-  const queue = senderChanges.get(draft) ?? new SerialQueue();
-  senderChanges.set(draft, queue);
   return draft.changeSlowly((letter) =>
-    queue.run(() => replaceSenderAndSignature(letter, editor, accountId, address)),
+    draft.senderChanges.run(() => replaceSenderAndSignature(letter, editor, accountId, address)),
   );
 }
 

@@ -13,6 +13,7 @@ import { SizedImage } from "./pictureNode";
 import { Cell, HeaderCell } from "./tableCells";
 import { TextFormatting, TextStyleFont } from "./textFormatting";
 import { WebLink } from "./webLink";
+import { WriteBeside } from "./writeBeside";
 
 /** The content that a message can hold. The order here sets the order of styles on an element. */
 export const EXTENSIONS: AnyExtension[] = [
@@ -36,6 +37,7 @@ export const EXTENSIONS: AnyExtension[] = [
   HeaderCell,
   Cell,
   SignatureBlock,
+  WriteBeside,
   KeepCursor,
 ];
 

@@ -7,7 +7,7 @@ import { parseAddresses } from "../../format/addresses";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { changeSender } from "../changeSender";
-import type { OpenDraft, SlowlyChanged } from "../OpenDraft";
+import type { OpenDraft } from "../OpenDraft";
 import { AddressInput } from "./AddressInput";
 import { FromPicker } from "./FromPicker";
 import { isAmong, joinRecipients } from "./useAddressEntry";
@@ -15,7 +15,7 @@ import { isAmong, joinRecipients } from "./useAddressEntry";
 const suggest = (prefix: string) => mail.compose.suggest(prefix);
 
 /** Adds the person who best matches a name. If nobody does, the name is kept as an address that isn't valid. */
-function addByName(draft: SlowlyChanged, field: "to" | "cc" | "bcc", name: string): void {
+function addByName(draft: OpenDraft, field: "to" | "cc" | "bcc", name: string): void {
   const recipientsBefore = draft.current[field];
   void draft.changeSlowly(async (letter) => {
     const found = await suggest(name);

@@ -6,7 +6,7 @@ import type { PgpLookupCandidate, SecureCapabilities } from "../../../common/rec
 import { useT } from "../../i18n/useT";
 import { classes } from "../../ui/classes";
 import { Popover } from "../../ui/Popover";
-import type { SlowlyChanged } from "../OpenDraft";
+import type { OpenDraft } from "../OpenDraft";
 import { RecipientKeyLookup } from "./RecipientKeyLookup";
 
 type Method = "smime" | "pgp";
@@ -43,7 +43,7 @@ function useCapabilities(identityEmail: string, recipients: readonly string[]) {
 
 interface SecureComposeProps {
   draft: Draft;
-  openDraft: SlowlyChanged;
+  openDraft: OpenDraft;
   account: Account;
   onChange: (secure: SecureOptions) => void;
 }

@@ -23,7 +23,7 @@ const MORE: [MessageKey, LucideIcon, ToolState["activeFormats"][number] | null, 
     ["editor.code", Code, "code", (chain) => chain.toggleCode()],
     ["editor.codeBlock", SquareCode, "codeBlock", (chain) => chain.toggleCodeBlock()],
     ["editor.hr", Minus, null, (chain) => chain.setHorizontalRule()],
-    ["editor.table", Table, null, (chain) => chain.leaveSignature().insertTable(NEW_TABLE)],
+    ["editor.table", Table, null, (chain) => chain.leaveObject().insertTable(NEW_TABLE)],
   ];
 
 export function MoreMenu({ state, run }: ToolMenuProps) {

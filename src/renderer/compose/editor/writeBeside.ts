@@ -1,0 +1,67 @@
+import { Extension } from "@tiptap/core";
+import { type EditorState, NodeSelection, Plugin, TextSelection, type Transaction } from "@tiptap/pm/state";
+import type { EditorView } from "@tiptap/pm/view";
+import { hasUserContent } from "./hasUserContent";
+
+/** Moves the cursor behind a selected picture, or to a new line below a selected signature. Null if neither is selected. */
+function moveBeside({ selection, schema, doc, tr }: EditorState): Transaction | null {
+  if (!(selection instanceof NodeSelection) || !selection.node.isAtom) return null;
+  if (selection.node.isInline) return tr.setSelection(TextSelection.create(doc, selection.to));
+  // In an empty letter, the text goes above the signature.
+  const isNew = !hasUserContent(doc) && doc.firstChild?.isTextblock;
+  if (!isNew) tr.insert(selection.to, schema.nodes.paragraph!.create());
+  return tr.setSelection(TextSelection.create(tr.doc, isNew ? 1 : selection.to + 1)).scrollIntoView();
+}
+
+/** Only moves the cursor: what the user writes or pastes then goes there. */
+function leaveObject({ state, dispatch }: EditorView): false {
+  const beside = moveBeside(state);
+  if (beside) dispatch(beside);
+  return false;
+}
+
+declare module "@tiptap/core" {
+  interface Commands<ReturnType> {
+    writeBeside: {
+      /** Call before inserting anything, so that a selected picture or signature isn't replaced. */
+      leaveObject: () => ReturnType;
+    };
+  }
+}
+
+/** Writing and inserting never replace a selected picture or signature. Only the commands to delete and cut remove it. */
+export const WriteBeside = Extension.create({
+  name: "writeBeside",
+
+  addCommands: () => ({
+    leaveObject:
+      () =>
+      ({ state }) => {
+        moveBeside(state);
+        return true;
+      },
+    // Overrides the toolkit's command, which all tools use.
+    insertContent:
+      (content, options) =>
+      ({ chain }) =>
+        chain()
+          .leaveObject()
+          .command(({ tr: { selection }, commands }) => commands.insertContentAt(selection, content, options))
+          .run(),
+  }),
+
+  addKeyboardShortcuts: () => ({
+    // Beside a selected signature, the toolkit opens a line by itself.
+    Enter: ({ editor: { state, view } }) => state.selection.$from.parent.inlineContent && leaveObject(view),
+  }),
+
+  addProseMirrorPlugins: () => [
+    new Plugin({
+      props: {
+        handlePaste: leaveObject,
+        // A key, an input method, and an emoji from the desktop's own picker each begin with another event.
+        handleDOMEvents: { keypress: leaveObject, compositionstart: leaveObject, beforeinput: leaveObject },
+      },
+    }),
+  ],
+});

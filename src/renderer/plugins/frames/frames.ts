@@ -43,9 +43,6 @@ export const framesOf = (pluginId: string): RegisteredFrame[] =>
 export const framesAwaitingWelcome = (): RegisteredFrame[] =>
   [...frames].filter(({ saidHello, ready }) => saidHello && !ready);
 
-export const frameOfElement = (element: Element | null): RegisteredFrame | undefined =>
-  [...frames].find((frame) => frame.element === element);
-
 /** The frame that a message comes from, or that holds the frame it comes from. */
 export function frameAround(source: MessageEventSource | null): RegisteredFrame | undefined {
   let from = source as Window | null;

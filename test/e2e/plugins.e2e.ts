@@ -129,7 +129,7 @@ test("a plug-in from the catalogue is installed after signing in and reviewing i
   await program.page.locator("button:focus", { hasText: "Update to 1.1.0" }).waitFor();
 });
 
-test("the registry learns where a plug-in fails, but not what its error says", async () => {
+test("the registry learns that a plug-in fails, but not what its error says", async () => {
   const frame = await frameOf("com.example.sums");
   await frame.evaluate("void setTimeout(() => read('Enter 823145'))");
   const sent = () =>

@@ -34,8 +34,6 @@ function unregister(frame: RegisteredFrame): void {
   frame.reader?.terminate();
 }
 
-export const allFrames = (): RegisteredFrame[] => [...frames];
-
 /** A plug-in's frames, in the order they were registered. */
 export const framesOf = (pluginId: string): RegisteredFrame[] =>
   [...frames].filter((frame) => frame.pluginId === pluginId);

@@ -96,13 +96,16 @@ test("a plug-in that tidies up leaves a scheduled letter alone, which is sent", 
     text: "Hi",
     html: "<p>Hi</p>",
   };
-  const sendAt = new Date(Date.now() + 20_000).toISOString();
-  await program.ask("compose", "saveDraft", { ...letter, sendAt }, { push: true });
+  const schedule = (inMs: number) => {
+    const sendAt = new Date(Date.now() + inMs).toISOString();
+    return program.ask("compose", "saveDraft", { ...letter, sendAt }, { push: true });
+  };
+  await schedule(3_600_000);
   const listed = async () => {
     const rows = await program.ask("messages", "list", { role: "drafts" });
     return rows.some(({ remoteId }) => remoteId !== "");
   };
-  await expect.poll(listed, { timeout: 15_000 }).toBe(true);
+  await expect.poll(listed).toBe(true);
 
   const tidier = await load("tidier", ["mail.metadata", "labels.modify"]);
   const tidyUp = `nuvelo.mail.listMessages().then((found) => nuvelo.labels.move(
@@ -110,6 +113,8 @@ test("a plug-in that tidies up leaves a scheduled letter alone, which is sent", 
   await tidier.evaluate(tidyUp);
   const subjects = async (name: string) =>
     (await readMailbox(servers, ann, name)).map(({ raw }) => /^Subject: (.*?)\r?$/m.exec(raw)?.[1]);
+  await expect.poll(() => subjects("Trash")).toEqual(["Old news"]);
+  await schedule(1000);
   await expect.poll(() => subjects("INBOX"), { timeout: 60_000 }).toContain("Happy birthday");
   expect(await subjects("Trash")).toEqual(["Old news"]);
 });

@@ -11,6 +11,8 @@ import { parseSearchQuery } from "./searchQuery";
 
 const NO_LIMIT = 1_000_000;
 const SORTED_MATCHES_MAX = 5000;
+/** Of a longer text, the longest words find the same mail, while the short ones would take most of the time. */
+const WORDS_MAX = 8;
 
 /** The search field: words, `label:` and `category:`; newest first. */
 export function search(store: MailStore, query: string, options: SearchOptions = {}): MessageSummary[] {
@@ -29,7 +31,9 @@ export const searchIds = (store: MailStore, query: string): Promise<string[]> =>
 
 function matchesOf(store: MailStore, query: string, options: SearchOptions): number[] {
   const { text, labels, categories } = parseSearchQuery(query);
-  const words = cleanWords(text.split(/\s+/));
+  const words = cleanWords(text.split(/\s+/))
+    .sort((a, b) => b.length - a.length)
+    .slice(0, WORDS_MAX);
   if (words.length === 0 && labels.length === 0 && categories.length === 0) return [];
 
   const where = [findableCondition(store)];

@@ -40,6 +40,11 @@ test("a click counts for one plug-in and five seconds, or until the user goes on
   noteClick(id);
   forgetClicks();
   expect(hasRecentClick(id)).toBe(false);
+  vi.advanceTimersByTime(1000);
+  noteClick(id, performance.now() - 2000);
+  expect(hasRecentClick(id)).toBe(false);
+  noteClick(id, performance.now() - 500);
+  expect(hasRecentClick(id)).toBe(true);
 });
 
 test("after the user closes a plug-in's letter, the next one opens after a click or a pause", () => {

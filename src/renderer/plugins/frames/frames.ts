@@ -34,17 +34,12 @@ function unregister(frame: RegisteredFrame): void {
   frame.reader?.terminate();
 }
 
-export const allFrames = (): RegisteredFrame[] => [...frames];
-
 /** A plug-in's frames, in the order they were registered. */
 export const framesOf = (pluginId: string): RegisteredFrame[] =>
   [...frames].filter((frame) => frame.pluginId === pluginId);
 
 export const framesAwaitingWelcome = (): RegisteredFrame[] =>
   [...frames].filter(({ saidHello, ready }) => saidHello && !ready);
-
-export const frameOfElement = (element: Element | null): RegisteredFrame | undefined =>
-  [...frames].find((frame) => frame.element === element);
 
 /** The frame that a message comes from, or that holds the frame it comes from. */
 export function frameAround(source: MessageEventSource | null): RegisteredFrame | undefined {

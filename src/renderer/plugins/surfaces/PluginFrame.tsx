@@ -30,6 +30,12 @@ function Frame({ pluginId, entry, surface, title, className }: PluginFrameProps)
     return element ? registerFrame({ element, pluginId, surface, remove }) : undefined;
   }, [pluginId, surface, isGone]);
 
+  const onLoad = () => {
+    // A second load means that the frame has navigated away from its page.
+    if (++loadCount.current > 1) setIsGone(true);
+    else if (surface === "dialog") focusUnlessBusy(frame.current!);
+  };
+
   if (isGone) return null;
   return (
     <iframe
@@ -41,9 +47,13 @@ function Frame({ pluginId, entry, surface, title, className }: PluginFrameProps)
       src={pluginFileUrl(pluginId, entry)}
       data-plugin-id={pluginId}
       data-plugin-surface={surface}
-      // A second load means that the frame has navigated away from its page.
-      onLoad={() => ++loadCount.current > 1 && setIsGone(true)}
+      onLoad={onLoad}
       className={className}
     />
   );
+}
+
+/** The user has opened the dialog and can type in it at once, unless they are already using one of its buttons. */
+function focusUnlessBusy(page: HTMLIFrameElement): void {
+  if (page.closest("[role=dialog]") === document.activeElement) page.focus();
 }

@@ -14,8 +14,8 @@ interface StatisticsOptions {
 }
 
 /**
- * Reports to the registry how its plug-ins behave in use: counts, error codes and places in the plug-ins' files.
- * Nothing about the user or computer, and no text of an error.
+ * Reports to the registry how its plug-ins behave in use: counts and error codes. Nothing about the user or computer,
+ * and no text of an error.
  */
 export class PluginTelemetry {
   private readonly queue = new PluginStatsQueue();

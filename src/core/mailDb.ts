@@ -1,6 +1,7 @@
 import { AiStore } from "./ai/aiStore";
 import { EmbeddingStore } from "./ai/embeddingStore";
 import * as accounts from "./mail/accounts";
+import { shortenAddressLists } from "./mail/addressLists";
 import * as arrivals from "./mail/arrivals";
 import * as attachments from "./mail/attachments";
 import * as bodies from "./mail/bodies";
@@ -175,6 +176,7 @@ export class MailDb extends MailStore {
   constructor(path: string, options: StoreOptions = {}) {
     super(path, options);
     try {
+      shortenAddressLists(this);
       queuedMessages.migrateInlineMessages(this);
       queuedMessages.deleteOrphanedMessages(this);
       draftPictures.deleteAllUnusedPictures(this);

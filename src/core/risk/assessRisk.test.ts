@@ -68,6 +68,11 @@ describe("a stranger", () => {
       ["attachment d a.pdf.exe"],
     ],
     [
+      "endless name",
+      { attachments: [{ filename: `${"a".repeat(9999)}.exe` }] },
+      [`attachment d ${"a".repeat(300)}`],
+    ],
+    [
       "link elsewhere behind a hidden letter",
       link("https://evil.net/x", "&#8203;&#xAD;bank&zwnj;.com"),
       ["link-mismatch d bank.com → evil.net"],

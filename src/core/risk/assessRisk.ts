@@ -48,13 +48,16 @@ export interface Sender {
 
 /** A mail can contain thousands of files and links; the first few are warning enough. */
 const ALIKE_MAX = 20;
+/** The name of a file or a host can be as long as a book, and the window holds the verdict on every listed message. */
+const DETAIL_MAX = 300;
 
 /** The reasons found so far; the same finding counts once. */
 export class Findings {
   readonly reasons: RiskReason[] = [];
   private readonly details = new Map<RiskReasonCode, Set<string | undefined>>();
 
-  add(code: RiskReasonCode, level: RiskReason["level"], detail?: string): void {
+  add(code: RiskReasonCode, level: RiskReason["level"], text?: string): void {
+    const detail = text?.slice(0, DETAIL_MAX);
     const known = this.details.get(code) ?? new Set();
     if (known.has(detail) || known.size === ALIKE_MAX) return;
     this.details.set(code, known.add(detail));

@@ -28,9 +28,19 @@ it("removes direction overrides from subjects and names, and limits their length
   const long = `\u202e${"word ".repeat(20_000)}`;
   const envelope = { subject: long, from: [{ name: long, address: "eve@x" }] };
   const { subject, from } = toEnvelope(inbox, fetched({ envelope }));
-  expect([subject.length, from?.name.length]).toEqual([1999, 1999]);
+  expect([subject.length, from?.name.length]).toEqual([1999, 199]);
   const disguised = { from: [{ name: "service@bank.example", address: "eve@x" }] };
   expect(toEnvelope(inbox, fetched({ envelope: disguised })).from).toEqual({ name: "", email: "eve@x" });
+});
+
+it("limits what a sender can make every list hold", () => {
+  const long = "x".repeat(100_000);
+  const to = Array.from({ length: 5000 }, (_, i) => ({ name: "", address: `${i}@x` }));
+  const envelope = { to, from: [{ name: "Eve", address: `${long}@x` }], messageId: `<${long}@x>` };
+  const message = fetched({ envelope, headers: Buffer.from(`References: <${long}@y>\r\n`) });
+  const listed = toEnvelope(inbox, message);
+  expect([listed.to.length, listed.to.at(-1)?.email, listed.from]).toEqual([1000, "999@x", null]);
+  expect([listed.messageId?.length, listed.threadId.length]).toEqual([1000, 1000]);
 });
 
 it("doesn't mistake another message's flag change for the message that the server can't read", async () => {

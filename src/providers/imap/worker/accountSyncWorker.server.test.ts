@@ -428,12 +428,12 @@ describe("changes", () => {
       expect(await onServer("Drafts")).toEqual(["other", text]);
     }
 
-    // The removal of the older copy is interrupted, and retried after the renumbering.
-    vi.spyOn(test.provider, "searchHeader").mockRejectedValueOnce(
-      new Error("Connection closed unexpectedly"),
-    );
+    // The older copy can't be removed until the folder is renumbered.
+    const search = vi.spyOn(test.provider, "searchHeader");
+    search.mockRejectedValue(new Error("Connection closed unexpectedly"));
     await save("fourth");
     await renumber("fourth");
+    search.mockRestore();
     await test.worker.syncFolderById(test.folder("drafts").id);
     await settle();
     expect(await onServer("Drafts")).toEqual(["fourth", "other"]);

@@ -1,7 +1,7 @@
 import { execFile } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
@@ -109,6 +109,14 @@ test("the program opens when it is started again while still quitting", async ()
   program = await start();
   await ended;
   expect(await program.ask("accounts", "list")).toHaveLength(1);
+});
+
+test("a program whose files have been rebuilt gives way to the next start", async () => {
+  const ended = once(program.core, "exit");
+  const now = new Date();
+  utimesSync(join("dist", "core", "start.mjs"), now, now);
+  program = await start();
+  expect(await ended).toEqual([0, null]);
 });
 
 test("killing the core closes its window, and a new one opens even if the old one is slow to close", async () => {

@@ -16,6 +16,8 @@ interface ProgramOptions {
   ca?: string;
   env?: Record<string, string>;
   args?: string[];
+  /** The core gets a process group and outputs of its own, as in a terminal that a test can close. */
+  hasTerminal?: boolean;
   /** How long to wait before attaching the test tools, which slow down start-up. */
   aloneMs?: number;
 }
@@ -82,14 +84,22 @@ export class RunningProgram {
   }
 }
 
-export function spawnCore({ userData, display, ca, env, args = [] }: ProgramOptions): ChildProcess {
+export function spawnCore({
+  userData,
+  display,
+  ca,
+  env,
+  args = [],
+  hasTerminal = false,
+}: ProgramOptions): ChildProcess {
   const extra: Record<string, string> = { ...env };
   if (display) extra.DISPLAY = display;
   if (ca) extra.NODE_EXTRA_CA_CERTS = ca;
+  const output = hasTerminal ? "pipe" : "inherit";
   return spawn(
     process.execPath,
     [...CORE_FLAGS, join(process.cwd(), "dist", "core", "start.mjs"), `--user-data-dir=${userData}`, ...args],
-    { env: { ...process.env, ...extra }, stdio: ["ignore", "inherit", "inherit"] },
+    { env: { ...process.env, ...extra }, stdio: ["ignore", output, output], detached: hasTerminal },
   );
 }
 

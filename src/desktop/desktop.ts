@@ -108,7 +108,7 @@ export interface PageLoss {
 }
 
 export interface PageDelay {
-  cause: HangCause;
+  /** What the page was drawing when it stopped answering. */
   note: DrawingNote | null;
   /** The processor time that went into it, as far as it was measured. */
   busyMs: number;

@@ -270,7 +270,7 @@ export class Program {
     refuseWithoutPlugins(channel, this.features.requests);
   }
 
-  private async quit(): Promise<void> {
+  async quit(): Promise<void> {
     if (this.quitting) return;
     this.isQuitting = true;
     const { desktop } = this.options;

@@ -1,7 +1,7 @@
 import { execFile } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
@@ -23,9 +23,10 @@ let bus: TestBus;
 let program: RunningProgram;
 
 const saved = join(userData, "saved.bin");
-const start = (...args: string[]) =>
+const start = (...args: string[]) => startWith({ args });
+const startWith = (options: { args?: string[]; hasTerminal?: boolean }) =>
   RunningProgram.start({
-    args,
+    ...options,
     userData,
     display: display.display,
     ca: servers.caPath,
@@ -110,6 +111,14 @@ test("the program opens when it is started again while still quitting", async ()
   expect(await program.ask("accounts", "list")).toHaveLength(1);
 });
 
+test("a program whose files have been rebuilt gives way to the next start", async () => {
+  const ended = once(program.core, "exit");
+  const now = new Date();
+  utimesSync(join("dist", "core", "start.mjs"), now, now);
+  program = await start();
+  expect(await ended).toEqual([0, null]);
+});
+
 test("killing the core closes its window, and a new one opens even if the old one is slow to close", async () => {
   const closed = new Promise((resolve) => program.browser.once("disconnected", resolve));
   program.holdUpWindow(2000);
@@ -117,6 +126,26 @@ test("killing the core closes its window, and a new one opens even if the old on
   program = await start();
   await closed;
   expect(await program.ask("accounts", "list")).toHaveLength(1);
+});
+
+test("without its terminal the program goes on, and when told to, quits with every word of a letter", async () => {
+  await program.stop();
+  program = await startWith({ hasTerminal: true });
+  const { core, page } = program;
+  core.stdout!.destroy();
+  core.stderr!.destroy();
+  for (let n = 0; n < 3; n++) await program.ask("security", "rendererError", { message: "a warning" });
+  await page.keyboard.press("c");
+  await page.locator(".tiptap").pressSequentially("Half a letter");
+  const ended = once(core, "exit");
+  process.kill(-core.pid!, "SIGHUP");
+  expect(await ended).toEqual([0, null]);
+
+  program = await start();
+  const [account] = await program.ask("accounts", "list");
+  const drafts = (await program.ask("folders", "list", account!.id)).find(({ role }) => role === "drafts")!;
+  const letters = await program.ask("messages", "list", { folderId: drafts.id });
+  expect(letters.map(({ snippet }) => snippet)).toEqual(["Half a letter"]);
 });
 
 test("a received file is saved byte for byte", async () => {

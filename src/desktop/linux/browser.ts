@@ -45,6 +45,8 @@ export function startBrowser(options: BrowserOptions): Browser {
   if (options.proxyPort !== undefined) disableDns(options.profile);
   if (options.spelling) writeDictionaries(options.profile, options.spelling);
   const child = spawn(options.program, switches(options), {
+    // When the terminal is closed, only the core gets the signal. It needs the window to save the open letters.
+    detached: true,
     env: { ...withUtf8(process.env), BREAKPAD_DUMP_LOCATION: options.crashDumps },
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
   });

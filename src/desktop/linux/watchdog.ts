@@ -58,10 +58,10 @@ export class Watchdog {
   private processes: DrawingProcess[] = [];
   private threads: DrawingThread[] = [];
   private measuredAt = 0;
-  private workingOn = "";
-  /** Known from the second check without an answer. */
+  /** What the page is stuck in; null while it answers. */
   private cause: HangCause | null = null;
-  private delay: Omit<PageDelay, "busyMs"> | null = null;
+  /** What the page was drawing when it stopped answering. */
+  private heldUpBy: DrawingNote | null = null;
 
   constructor(
     private readonly browser: DevToolsSession,
@@ -93,7 +93,6 @@ export class Watchdog {
       }
     }
     this.threads = [];
-    this.delay = null;
   }
 
   private scheduleCheck(ms: number): void {
@@ -132,40 +131,28 @@ export class Watchdog {
 
   private onAnswer(): void {
     this.isWaiting = false;
-    if (this.delay) {
-      const busyMs = Math.max(0, ...this.threads.map((thread) => thread.busyMs));
-      this.window.onDelay({ ...this.delay, busyMs });
-    }
+    const busyMs = Math.max(0, ...this.threads.map((thread) => thread.busyMs));
+    // The page may answer several questions at once.
+    if (this.cause && busyMs > 0) this.window.onDelay({ note: this.heldUpBy, busyMs });
     this.cause = null;
-    this.resetBusyTimes();
     this.window.onUnresponsive(false);
   }
 
   private judgeSilence(): void {
     this.window.onUnresponsive(true);
-    if (!this.cause) this.resetBusyTimes();
     const note = this.window.note();
-    this.trackWork(note);
+    const workingOn = note?.working.at(-1)?.id;
+    // When the page moves on to another mail, that mail must not be blamed for the previous one's time.
+    if (!this.cause || (workingOn && workingOn !== this.heldUpBy?.working.at(-1)?.id)) {
+      this.heldUpBy = note;
+      for (const thread of this.threads) thread.busyMs = 0;
+    }
     const limit = BUSY_LIMIT_MS + extraTime(note);
     if (this.threads.some(({ busyMs }) => busyMs >= limit)) {
       this.window.onHang(this.cause ?? "layout");
       return;
     }
-    if (this.cause) this.delay = { cause: this.cause, note };
     this.probeCause();
-  }
-
-  /** When the page moves on to another mail, that mail must not be blamed for the previous one's time. */
-  private trackWork(note: DrawingNote | null): void {
-    const id = note?.working.at(-1)?.id;
-    if (id === undefined || id === this.workingOn) return;
-    this.workingOn = id;
-    this.resetBusyTimes();
-  }
-
-  private resetBusyTimes(): void {
-    for (const thread of this.threads) thread.busyMs = 0;
-    this.delay = null;
   }
 
   /** Adds up what the threads have used since the last check. */

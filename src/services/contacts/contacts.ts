@@ -71,7 +71,8 @@ export function contactsFeature(context: EngineContext) {
         },
         importText,
         async importFile() {
-          const [path] = await deps.desktop.dialogs.chooseFiles(IMPORT);
+          const title = context.translate("contacts.import.button");
+          const [path] = await deps.desktop.dialogs.chooseFiles({ title, ...IMPORT });
           if (!path) return null;
           if ((await stat(path)).size > IMPORT_BYTES_MAX)
             return { imported: 0, skipped: 0, error: "too-big" };

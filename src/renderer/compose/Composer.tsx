@@ -138,6 +138,8 @@ export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }:
   return (
     <section
       ref={card}
+      // A click beside the text gives the card the focus, not the mail behind it.
+      tabIndex={-1}
       aria-label={title}
       className={classes(
         "pointer-events-auto relative flex flex-col overflow-hidden rounded-t-xl border border-line-strong bg-raised shadow-float",

@@ -434,6 +434,7 @@ test("keys pressed after a click beside the text of a letter leave the mail behi
   await page.getByRole("region", { name: /^Re: / }).click({ position: { x: 200, y: 20 } });
   for (const key of ["Delete", "e"]) await page.keyboard.press(key);
   await page.getByRole("button", { name: "Close (saves draft)" }).click();
+  await page.locator(".tiptap").waitFor({ state: "detached" });
   await page.keyboard.press("#");
   await expect.poll(() => asked("messages:trash")).toHaveLength(1);
   expect(await asked("messages:archive")).toEqual([]);

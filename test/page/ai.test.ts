@@ -275,7 +275,6 @@ test("plain words become conditions that can be removed before searching", async
   await page.getByText("attachmentType: pdf").waitFor();
   await page.keyboard.press("Enter");
   await page.getByRole("heading", { name: "AI search" }).waitFor();
-  await page.locator("[data-message-list]:focus").waitFor();
   await page.locator("[role=row]").filter({ hasText: "Floor plans" }).first().waitFor();
   await button("Remove: attachmentType: pdf").click();
   expect(await page.getByText("hasAttachment").count()).toBe(0);

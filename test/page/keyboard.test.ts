@@ -6,7 +6,7 @@ import { asked, core, openPage, page } from "./openPage";
 const press = async (...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key);
 };
-/** Keys that follow at once would be taken for more text, or for the second half of a double press. */
+/** On a warning, Enter that follows at once is taken for the second half of a double press. */
 const pause = () => page.waitForTimeout(500);
 const isFocused = (role: "button" | "textbox" | "radio" | "checkbox", name: string) =>
   page.getByRole(role, { name, exact: true }).and(page.locator(":focus")).waitFor();
@@ -23,7 +23,6 @@ test("the control that replaces a row or a form in the settings gets the focus",
   await page.keyboard.type("hello@example.com");
   await press("Enter");
   await isFocused("button", "Add alias");
-  await pause();
   await pressButton("Remove alias");
   await isFocused("button", "Remove");
   await pause();
@@ -90,7 +89,6 @@ test("a compose window gets the focus immediately, and returns it to the button 
   await page.locator(".tiptap:focus").waitFor();
   await page.getByRole("button", { name: "Minimize" }).press("Enter");
   await isFocused("button", "Re: Floor plans for Thursday");
-  await pause();
   // While it is minimised, the mail screen's shortcuts work.
   await press("?");
   await page.getByRole("heading", { name: "Help" }).waitFor();
@@ -98,7 +96,6 @@ test("a compose window gets the focus immediately, and returns it to the button 
   await isFocused("button", "Re: Floor plans for Thursday");
   await press("Escape");
   await isFocused("button", "Reply (r)");
-  await pause();
   await press("c");
   await page.getByRole("combobox", { name: "To" }).and(page.locator(":focus")).waitFor();
   // React's strict mode reruns the effects of new components, which used to take the focus away again.

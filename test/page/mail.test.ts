@@ -394,13 +394,29 @@ test("a mail that isn't stored says so while there is no connection, and loads o
   await page.locator("article iframe").waitFor();
 });
 
-test("a search moves the focus to its results, and Escape goes back step by step", async () => {
+test("after a search, keys still write in its field until Arrow Down; Escape goes back step by step", async () => {
   await open();
   const field = page.getByPlaceholder(/^Search mail/);
+  const isSearched = (query: string) =>
+    page.getByRole("grid", { name: `Search: ${query}`, exact: true }).waitFor();
   await page.keyboard.type("/boat");
   await page.keyboard.press("Enter");
-  await rows().first().getByText("Boat", { exact: true }).waitFor();
-  await page.keyboard.press("j");
+  await isSearched("boat");
+  for (const key of ["Control+a", "Delete", "e", "Enter"]) await page.keyboard.press(key);
+  await isSearched("e");
+  await page.getByRole("button", { name: "Clear", exact: true }).click();
+  await page.keyboard.type("e");
+  await rows().first().click();
+  // On the magnifier.
+  await field.click({ position: { x: 5, y: 15 } });
+  await page.keyboard.type("boat");
+  await page.keyboard.press("Control+a");
+  await page.keyboard.type("boat");
+  await page.keyboard.press("Enter");
+  await isSearched("boat");
+  expect(await asked("messages:archive")).toEqual([]);
+
+  await page.keyboard.press("ArrowDown");
   await page.getByRole("heading", { name: "Boat", exact: true }).waitFor();
   await field.click();
   await page.keyboard.type("x");
@@ -410,11 +426,69 @@ test("a search moves the focus to its results, and Escape goes back step by step
   await page.getByRole("tab", { name: "Primary", selected: true }).waitFor();
 });
 
+test("keys pressed after a click beside the text of a letter leave the mail behind it alone", async () => {
+  await open();
+  await rows().nth(1).click();
+  await page.keyboard.press("r");
+  await page.locator(".tiptap:focus").waitFor();
+  await page.getByRole("region", { name: /^Re: / }).click({ position: { x: 200, y: 20 } });
+  for (const key of ["Delete", "e"]) await page.keyboard.press(key);
+  await page.getByRole("button", { name: "Close (saves draft)" }).click();
+  await page.locator(".tiptap").waitFor({ state: "detached" });
+  await page.keyboard.press("#");
+  await expect.poll(() => asked("messages:trash")).toHaveLength(1);
+  expect(await asked("messages:archive")).toEqual([]);
+});
+
+/** Puts a new mail at the top of the inbox. */
+function receiveMail(): void {
+  const { store } = core.program;
+  const { accountId, folderId, ...newest } = store.listMessages({ role: "inbox", limit: 1 })[0]!;
+  const date = new Date().toISOString();
+  store.upsertMessages([{ ...newest, accountId, folderId, id: "new", remoteId: "9999", date }]);
+  core.emit("messages:changed", { accountId, folderId });
+}
+
+test("new mail is in view even after a click on the half-visible last row", async () => {
+  await open();
+  const list = (await scroller().boundingBox())!;
+  await page.mouse.click(list.x + 150, list.y + list.height - 10);
+  const scrolled = () => scroller().evaluate(({ scrollTop }) => scrollTop);
+  expect(await scrolled()).toBeGreaterThan(0);
+  receiveMail();
+  await page.locator("[data-id=new]").waitFor();
+  expect(await scrolled()).toBe(0);
+});
+
+test("new mail moves no row while the user aims at one, but Undo shows its mail at once", async () => {
+  await open();
+  const first = () => rows().first().getAttribute("data-id");
+  const before = await first();
+  await rows().first().click();
+  await page.keyboard.press("e");
+  await page.getByText("Archived").waitFor();
+  await page.clock.install();
+  await page.clock.pauseAt(await page.evaluate(() => Date.now() + 5000));
+  await rows().nth(2).hover();
+  await page.keyboard.press("z");
+  await expect.poll(first).toBe(before);
+
+  receiveMail();
+  const isShown = () => page.locator("[data-id=new]").isVisible();
+  await page.waitForTimeout(100);
+  await page.clock.runFor(400);
+  await page.waitForTimeout(100);
+  expect(await isShown()).toBe(false);
+  await page.clock.resume();
+  await expect.poll(isShown).toBe(true);
+});
+
 test("deleted mail in search results is labelled with its folder", async () => {
   await open();
   await page.keyboard.type("/boat");
   await page.keyboard.press("Enter");
   await rows().first().getByText("Boat", { exact: true }).waitFor();
+  await page.keyboard.press("ArrowDown");
   const binned = rows().getByText("Trash", { exact: true });
   expect(await binned.count()).toBe(0);
   await page.keyboard.press("Control+a");

@@ -278,19 +278,36 @@ test("quick clicks remove one recipient and delete one mail, even the fourth in 
   expect(await asked("messages:trash")).toHaveLength(1);
 });
 
-test("who types on after a letter has closed archives nothing, but a single key later does", async () => {
+test("a shortcut right after sending counts, but not the rest of a text whose letter closed while it was written", async () => {
   await openPage();
+  let finishSending = (_sent: object) => {};
+  core.answer("compose:send", () => new Promise((resolve) => (finishSending = resolve)));
   await rows().nth(1).click();
-  await page.getByRole("button", { name: "Compose" }).click();
-  await page.locator(".tiptap").click();
-  await page.keyboard.type("Thank you.");
-  await page.getByRole("button", { name: "Close (saves draft)" }).press("Enter");
-  await page.locator(".tiptap").waitFor({ state: "detached" });
-  await page.keyboard.type("see e you there, e", { delay: 20 });
-  await page.waitForTimeout(500);
-  expect([...(await asked("messages:archive")), ...(await asked("messages:setFlags"))]).toEqual([]);
+  await page.clock.install();
+  /** Answers the open mail. While the letter is sent, the time stands still, so that a slow machine makes no pause. */
+  const answer = async (textWhileSending: string) => {
+    const before = (await asked("compose:send")).length;
+    await page.keyboard.press("r");
+    await page.locator(".tiptap:focus").waitFor();
+    await page.keyboard.type("Thank you.");
+    await page.clock.pauseAt(await page.evaluate(() => Date.now() + 1000));
+    await page.keyboard.press("Control+Enter");
+    await expect.poll(() => asked("compose:send")).toHaveLength(before + 1);
+    await page.keyboard.type(textWhileSending);
+    finishSending({ undoUntil: null });
+    await page.locator(".tiptap").waitFor({ state: "detached" });
+  };
+  await answer("");
   await page.keyboard.press("e");
   await expect.poll(() => asked("messages:archive")).toHaveLength(1);
+  await page.clock.resume();
+
+  await answer("See ");
+  await page.keyboard.type("you there, Eve!");
+  await page.clock.runFor(500);
+  await page.keyboard.press("#");
+  await expect.poll(() => asked("messages:trash")).toHaveLength(1);
+  expect(await asked("messages:archive")).toHaveLength(1);
 });
 
 test("a dialog that follows another has the focus, and gives it back to what opened the first", async () => {

@@ -1,5 +1,5 @@
 /** Two clicks further apart are both meant. Browsers count clicks as one double click for up to 500 ms. */
-const DOUBLE_CLICK_MS = 300;
+const DOUBLE_CLICK_MS = 250;
 
 /** `data-cover` is the area around a dialog, which closes it. */
 const CONTROLS = "a, button, input, select, textarea, label, summary, [role], [data-cover]";

@@ -138,9 +138,11 @@ export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }:
   return (
     <section
       ref={card}
+      // A click beside the text gives the card the focus, not the mail behind it.
+      tabIndex={-1}
       aria-label={title}
       className={classes(
-        "pointer-events-auto relative flex flex-col overflow-hidden rounded-t-xl border border-line-strong bg-raised shadow-float",
+        "pointer-events-auto relative flex flex-col overflow-hidden rounded-t-xl border border-line-strong bg-raised shadow-float focus-visible:outline-none",
         minimized && isUnasked ? "animate-settle" : "animate-rise",
         minimized && (isUnasked ? "w-72 min-w-0 shrink-[999]" : "w-72 min-w-32 shrink-[6]"),
         !minimized && "h-[600px] max-h-[calc(100vh-1rem)] w-[700px] min-w-0",

@@ -62,8 +62,8 @@ export function ListBody() {
   const title = useStore(({ view, labels }) => listTitle(view, labels, t));
   const scroller = useRef<HTMLDivElement>(null);
   const messages = useStore(shownRows);
-  // The rows of the view before stay until the new ones are there, but can't be used.
-  const isOutgoing = useStore((state) => state.outgoingRows !== null);
+  // The rows of the previous view stay until the new ones are there, but can't be used.
+  const isPrevious = useStore((state) => state.previousRows !== null);
   const loading = useStore((state) => state.listLoading);
   const isFirstSync = useIsFirstSync();
   const rowHeight = useStore((state) => ROW_HEIGHT[state.settings?.density ?? "comfortable"]);
@@ -96,7 +96,7 @@ export function ListBody() {
         className="focus-visible:outline-none"
       >
         {/* Pales only if the new rows take long. */}
-        <div inert={isOutgoing} className={classes(isOutgoing && "opacity-50 transition-opacity delay-300")}>
+        <div inert={isPrevious} className={classes(isPrevious && "opacity-50 transition-opacity delay-300")}>
           <Rows first={first} end={end} rowHeight={rowHeight} />
         </div>
       </div>

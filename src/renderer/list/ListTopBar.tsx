@@ -58,10 +58,12 @@ function SearchBox() {
     if (event.nativeEvent.isComposing) return;
     const { view, messages, activeId, setActive } = useStore.getState();
     const shownQuery = view.kind === "search" ? view.query : "";
-    if (event.key === "Enter" || event.key === "ArrowDown") {
+    // The focus stays here. In the list, whatever is typed next would act on mail.
+    if (event.key === "Enter") runSearch();
+    if (event.key === "ArrowDown") {
       event.preventDefault();
       focusMessageList();
-      if (event.key === "Enter" || query.trim() !== shownQuery) runSearch();
+      if (query.trim() !== shownQuery) runSearch();
       else if (activeId === null && messages[0]) setActive(messages[0].id);
     }
     if (event.key === "Escape") {
@@ -85,7 +87,17 @@ function SearchBox() {
           <>
             {/* Turns a search in natural language into conditions. */}
             <NlSearchButton query={query} />
-            {query && <IconButton icon={X} size="sm" label={t("list.clear")} onClick={clear} />}
+            {query && (
+              <IconButton
+                icon={X}
+                size="sm"
+                label={t("list.clear")}
+                onClick={() => {
+                  clear();
+                  field.current?.focus();
+                }}
+              />
+            )}
           </>
         }
       />

@@ -63,11 +63,11 @@ function keepTopRow(
   before: readonly MessageSummary[],
   messages: readonly MessageSummary[],
 ): void {
-  if (element.scrollTop <= 0) return;
   const top = Math.floor(element.scrollTop / rowHeight);
   const id = before[top]?.id;
   const newIndex = messages[top]?.id === id ? top : messages.findIndex((message) => message.id === id);
-  if (newIndex >= 0) element.scrollTop += (newIndex - top) * rowHeight;
+  if (newIndex < 0 || newIndex === top) return;
+  element.scrollTop = top === 0 ? 0 : element.scrollTop + (newIndex - top) * rowHeight;
 }
 
 /** Scrolls just far enough to show the whole row. */

@@ -8,11 +8,4 @@ export function noteAiming(): void {
   movedAt = performance.now();
 }
 
-/** Waits while the user aims at a row: if new mail pushed the rows down now, the click would hit another one. */
-export async function waitWhileAiming(): Promise<void> {
-  for (;;) {
-    const remainingMs = movedAt + AIMING_MS - performance.now();
-    if (remainingMs <= 0) return;
-    await new Promise((resolve) => setTimeout(resolve, remainingMs));
-  }
-}
+export const isAiming = (): boolean => performance.now() - movedAt < AIMING_MS;

@@ -3,7 +3,6 @@ import type { InboxCategory } from "../../common/records/categories";
 import { formatNumber } from "../format/numbers";
 import { t } from "../i18n/t";
 import { createUndoNotice, LONG_UNDO_MS } from "./notices";
-import { changeListed } from "./selection";
 import type { MailView } from "./state";
 import type { GetStore, SetStore, Store } from "./store";
 import { shownCategories, tabKey, tabScope } from "./tabs";
@@ -84,15 +83,14 @@ export function bulkActions(set: SetStore, get: GetStore): BulkActions {
   }
 
   async function runJob(token: string, op: BulkOp, emptiesList: boolean): Promise<void> {
-    const change = {
+    set({
       selectedIds: [],
       scopeAll: null,
       scopeCount: null,
       menu: null,
       keptOpenMessage: null,
       ...(emptiesList && { messages: [], activeId: null }),
-    };
-    changeListed(change, set, get);
+    });
     try {
       const { jobId, total } = await mail.bulk.run(token, op);
       doneTexts.set(jobId, bulkDoneLabel(get(), op, total));

@@ -1,3 +1,4 @@
+import { isAiming } from "./aiming";
 import { handleSortingState, subscribeToNotices } from "./backgroundNotices";
 import { subscribeToQuit } from "./composing";
 import { debounced } from "./debounced";
@@ -8,7 +9,11 @@ import type { GetStore, SetStore } from "./store";
 
 /** Keeps the store up to date with the core's events for the lifetime of the page. */
 export function subscribeToCore(set: SetStore, get: GetStore): void {
-  const reloadListSoon = debounced(() => void get().loadMessages());
+  const reloadListSoon = debounced(() => {
+    // If new mail pushed the rows down now, the user's click would hit another one.
+    if (isAiming()) reloadListSoon();
+    else void get().loadMessages();
+  });
   subscribeToMailbox(set, get, reloadListSoon);
   subscribeToSending(get);
   subscribeToQuit();

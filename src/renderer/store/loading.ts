@@ -1,10 +1,8 @@
 import type { MessageSummary } from "../../common/records/messages";
-import { waitWhileAiming } from "./aiming";
 import { listDeep, listOlder, listQuery, olderScope, PAGE_SIZE, readRow } from "./listRequests";
 import { keepOpenMessageListed } from "./openMessage";
 import { withChangesSince } from "./recentChanges";
 import { reuseUnchangedItems } from "./reuseUnchangedItems";
-import { changeListed } from "./selection";
 import type { ViewState } from "./state";
 import type { GetStore, SetStore } from "./store";
 import { shownCategories, tabScope } from "./tabs";
@@ -21,7 +19,7 @@ export interface LoadingActions {
 }
 
 /** The rows on the screen. While another view loads, they are still those of the view before. */
-export const shownRows = ({ messages, outgoingRows }: ViewState) => outgoingRows ?? messages;
+export const shownRows = ({ messages, previousRows }: ViewState) => previousRows ?? messages;
 
 export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
   /** The view and tab of the newest load; responses for any other are dropped. */
@@ -32,12 +30,12 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
     const isRefresh = key === loadedKey;
     loadedKey = key;
     const isCurrent = () => key === loadedKey;
-    set({ listLoading: true, ...(!isRefresh && { messages: [], outgoingRows: shownRows(get()) }) });
+    set({ listLoading: true, ...(!isRefresh && { messages: [], previousRows: shownRows(get()) }) });
     try {
       await (isRefresh ? refreshList(isCurrent) : loadFirstPage(isCurrent));
     } catch (error) {
       // The old rows would appear to belong to the new view.
-      if (!isRefresh && isCurrent()) set({ outgoingRows: null });
+      if (!isRefresh && isCurrent()) set({ previousRows: null });
       throw error;
     } finally {
       // Until the new view has loaded, scrolling would continue from a row of the previous one.
@@ -63,7 +61,6 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
     const depth = Math.max(PAGE_SIZE, messages.length);
     const openMessage = keptOpenMessage ? undefined : messages.find((row) => row.id === activeId);
     const rows = await listDeep(view, shownCategories(get()), depth, openMessage);
-    await waitWhileAiming();
     if (!isCurrent()) return;
     const previous = get().messages;
     // New mail may have pushed the last row out of what was loaded.
@@ -87,11 +84,7 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
     if (!list) return get().loadMessages();
     const messages = reuseUnchangedItems(shownRows(get()), list.messages);
     const hasMore = hasMoreThan(messages.length);
-    changeListed(
-      { ...list, messages, outgoingRows: null, hasMore, ...selectionIn(messages, get()) },
-      set,
-      get,
-    );
+    set({ ...list, messages, previousRows: null, hasMore, ...selectionIn(messages, get()) });
   }
 
   function loadTabCounts(isCurrent: () => boolean): void {

@@ -2,7 +2,6 @@ import { draftIdFromMessageId } from "../../common/draftMessageIds";
 import type { MessageSummary } from "../../common/records/messages";
 import { readRow } from "./listRequests";
 import { noteKeptMove } from "./movedMail";
-import { changeListed } from "./selection";
 import type { KeptMove, ViewState } from "./state";
 import type { GetStore, SetStore } from "./store";
 import { shownCategories, tabOf } from "./tabs";
@@ -54,13 +53,12 @@ async function switchToMovedRow(goneRow: MessageSummary, set: SetStore, get: Get
   if (movedRow === undefined || state.activeId !== goneRow.id) return;
   const isListed = state.messages.some(({ id }) => id === movedRow?.id);
   const rows = movedRow && !isListed ? [movedRow] : [];
-  const change = {
+  set({
     activeId: movedRow?.id ?? null,
     messages: state.messages.flatMap((row) => (row.id === goneRow.id ? rows : row)),
     keptOpenMessage:
       movedRow && !isListed ? { id: movedRow.id, move: describeMove(movedRow, goneRow, state) } : null,
-  };
-  changeListed(change, set, get);
+  });
 }
 
 /**

@@ -2,7 +2,6 @@ import type { MessageSummary } from "../../common/records/messages";
 import type { MessageFlagPatch } from "../../common/records/requests";
 import { explainError } from "./explainError";
 import { forgetChanges, markRemoved, rememberFlags } from "./recentChanges";
-import { changeListed } from "./selection";
 import type { GetStore, SetStore } from "./store";
 import { spansFolders } from "./views";
 
@@ -41,14 +40,13 @@ export function optimisticChanges(set: SetStore, get: GetStore) {
     const leaving = new Set(ids);
     const { messages, keptOpenMessage, view } = get();
     const stay = isFiled && spansFolders(view);
-    const change = {
+    set({
       messages: stay ? messages : messages.filter((row) => !leaving.has(row.id)),
       activeId,
       selectedIds: [],
       scopeAll: null,
       ...(keptOpenMessage && leaving.has(keptOpenMessage.id) ? { keptOpenMessage: null } : {}),
-    };
-    changeListed(change, set, get);
+    });
     if (!stay) markRemoved(ids);
   }
 

@@ -1,6 +1,5 @@
 import type { MessageSummary } from "../../common/records/messages";
 import { isListHidden } from "./isOnePane";
-import type { ViewState } from "./state";
 import type { GetStore, SetStore } from "./store";
 
 export const SELECT_FILTERS = ["all", "none", "read", "unread", "starred", "unstarred"] as const;
@@ -16,9 +15,6 @@ export interface SelectionActions {
   clearSelection(): void;
   selectWhere(filter: SelectFilter): void;
 }
-
-/** How long a person may take to notice that the chosen messages have gone. */
-const NOTICE_MS = 1000;
 
 type Rows = Pick<MessageSummary, "id" | "flags">[];
 
@@ -55,28 +51,6 @@ export function triState(selection: string[], rows: Rows): TriState {
   return count === rows.length ? "all" : "some";
 }
 
-const worksOnSelection = (state: ViewState) => state.selectedIds.length > 0 && !isListHidden(state);
-
-/**
- * Makes a change that can take messages out of the list. Once the selection has gone, actions would work on the open
- * message, which the user hadn't chosen. So until the user can have noticed, they work on nothing.
- */
-export function changeListed(change: Partial<ViewState>, set: SetStore, get: GetStore): void {
-  const before = get();
-  set(change);
-  const { selectedIds, activeId } = get();
-  const onSelection = worksOnSelection(get());
-  if (onSelection === worksOnSelection(before) || (!onSelection && activeId !== before.activeId)) return;
-  set({ unnoticedTarget: { selectedIds, activeId, since: Date.now() } });
-}
-
-/** Whether actions would work on something that the user hasn't chosen, and can't have noticed yet. */
-function isUnnoticed({ unnoticedTarget, selectedIds, activeId }: ViewState): boolean {
-  if (!unnoticedTarget || Date.now() - unnoticedTarget.since > NOTICE_MS) return false;
-  // Choosing anything, even the same message again, changes one of these.
-  return unnoticedTarget.selectedIds === selectedIds && unnoticedTarget.activeId === activeId;
-}
-
 /**
  * Each change here clears `scopeAll`, which is set while the whole view is selected, including rows that aren't
  * loaded.
@@ -85,8 +59,7 @@ export function selectionActions(set: SetStore, get: GetStore): SelectionActions
   return {
     currentIds() {
       const { selectedIds, activeId } = get();
-      if (isUnnoticed(get())) return [];
-      if (worksOnSelection(get())) return selectedIds;
+      if (selectedIds.length > 0 && !isListHidden(get())) return selectedIds;
       return activeId === null ? [] : [activeId];
     },
     toggleSelect(id) {

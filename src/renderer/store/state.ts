@@ -70,18 +70,16 @@ export interface ViewState {
   /** By account id. */
   folders: Record<string, Folder[]>;
   view: MailView;
-  /** Empty while another view loads, so that nothing can act on the rows of the view before. */
+  /** Empty while another view loads, so that nothing can act on the previous rows. */
   messages: MessageSummary[];
-  /** The rows of the view before, which the list goes on showing while another view loads. */
-  outgoingRows: MessageSummary[] | null;
+  /** The rows of the previous view, which the list goes on showing while another view loads. */
+  previousRows: MessageSummary[] | null;
   listLoading: boolean;
   hasMore: boolean;
   /** The open message. */
   activeId: string | null;
   /** In the order of selection. */
   selectedIds: string[];
-  /** What actions would work on since the selection, or the open message in front of it, has left the list. */
-  unnoticedTarget: { selectedIds: string[]; activeId: string | null; since: number } | null;
   syncStatus: Record<string, SyncStatus>;
   route: AppRoute;
   /** The drafts open in compose windows, oldest first. */
@@ -152,12 +150,11 @@ export function initialState(): ViewState {
     folders: {},
     view: UNIFIED_INBOX,
     messages: [],
-    outgoingRows: null,
+    previousRows: null,
     listLoading: false,
     hasMore: true,
     activeId: null,
     selectedIds: [],
-    unnoticedTarget: null,
     syncStatus: {},
     route: "mail",
     composers: [],

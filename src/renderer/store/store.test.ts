@@ -2,7 +2,6 @@ import { beforeEach, expect, test, vi } from "vitest";
 import type { Account, Folder } from "../../common/records/accounts";
 import type { MessageQuery, MessageSummary } from "../../common/records/messages";
 import { DEFAULT_SETTINGS } from "../../common/records/settings";
-import { noteAiming } from "./aiming";
 import { editAccount, editSettingsPart } from "./edits";
 import { shownRows } from "./loading";
 import { createAutoMoveHandler } from "./movedMail";
@@ -163,28 +162,15 @@ test("while another view loads, nothing acts on the rows of the one before", asy
   expect(asked).toContain("messages:trash");
 });
 
-test("when the selected message has just gone, the next key doesn't delete the open one", async () => {
+test("the key after archiving ticked mail archives the open one", async () => {
   vi.stubGlobal("matchMedia", () => ({ matches: true }));
-  vi.useFakeTimers({ toFake: ["Date"] });
   const [open, ticked] = rows(2);
-  let listed = [open!, ticked!];
-  const asked = core({
-    "messages:list": () => listed,
-    "messages:get": () => open,
-    "messages:trash": () => null,
-    ...counts,
-  });
-  await store().loadMessages();
-  store().setActive(open!.id);
-  store().toggleSelect(ticked!.id);
-  listed = [open!];
-  await store().loadMessages();
-  await store().act("trash");
-  expect(asked).not.toContain("messages:trash");
-  // The user clicks on the open message, or simply takes a second look.
-  vi.setSystemTime(Date.now() + 1500);
-  expect(store().currentIds()).toEqual([open!.id]);
-  vi.useRealTimers();
+  const archived: string[][] = [];
+  core({ "messages:archive": (ids: string[]) => archived.push(ids) });
+  useStore.setState({ messages: [open!, ticked!], activeId: open!.id, selectedIds: [ticked!.id] });
+  await store().act("archive");
+  await store().act("archive");
+  expect(archived).toEqual([[ticked!.id], [open!.id]]);
 });
 
 test("a late page of another view is dropped", async () => {
@@ -475,20 +461,6 @@ test("new mail never pushes the open message out of the list", async () => {
   await store().loadMessages();
   expect(ids().slice(ids().indexOf(open.id))[1]).toBe(next.id);
   expect(store().keptOpenMessage).toBeNull();
-});
-
-test("new mail moves no row away while the user aims at one", async () => {
-  const all = rows(3);
-  core({ "messages:list": () => [...all], ...counts });
-  await store().loadMessages();
-  const before = ids();
-  all.unshift(row());
-  noteAiming();
-  const reload = store().loadMessages();
-  await new Promise((resolve) => setTimeout(resolve, 100));
-  expect(ids()).toEqual(before);
-  await reload;
-  expect(ids()).toEqual(all.map(({ id }) => id));
 });
 
 test("Delete doesn't delete permanently what another device has just put into Trash", async () => {

@@ -1,5 +1,4 @@
 import type { MessageSummary } from "../../common/records/messages";
-import { waitWhileAiming } from "./aiming";
 import { listAfter, listQuery, PAGE_SIZE } from "./listRequests";
 import { withChangesSince } from "./recentChanges";
 import { reuseUnchangedItems } from "./reuseUnchangedItems";
@@ -25,7 +24,6 @@ export async function refreshVisibleRows(
   const { first, end } = visibleRange;
   const above = get().messages[first - 1];
   const page = await listAfter(query, above, Math.max(1, end - first));
-  await waitWhileAiming();
   const { messages, activeId } = get();
   const start = above ? messages.findIndex((row) => row.id === above.id) + 1 : 0;
   const last = messages.findIndex((row) => row.id === page.at(-1)?.id);

@@ -104,11 +104,13 @@ export function Popover({
     <div
       ref={panel}
       data-floating=""
+      // A click beside its controls gives the panel the focus, not the mail behind it.
+      tabIndex={-1}
       {...STOP_BUBBLING}
       {...{ role, "aria-label": label }}
       style={position ?? { left: 0, top: 0, visibility: "hidden" }}
       className={classes(
-        "animate-appear fixed z-50 rounded-lg border bg-raised text-ink shadow-float",
+        "animate-appear fixed z-50 rounded-lg border bg-raised text-ink shadow-float focus-visible:outline-none",
         className,
       )}
     >

@@ -60,7 +60,11 @@ export function TextField({
           id={fieldId}
           aria-invalid={error ? true : undefined}
           aria-describedby={error || hint ? `${fieldId}-help` : undefined}
-          className="h-full min-w-0 flex-1 bg-transparent focus-visible:outline-none"
+          className={classes(
+            "h-full min-w-0 flex-1 bg-transparent focus-visible:outline-none",
+            // Reaches over the icon and the frame's padding, so that a click there goes into the text too.
+            Icon ? "-ml-8.5 pl-8.5" : "-ml-2.5 pl-2.5",
+          )}
           {...rest}
         />
         {trailing}

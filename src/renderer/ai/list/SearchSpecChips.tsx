@@ -32,7 +32,6 @@ export function SearchSpecChips() {
   const run = () => {
     if (isLoading) return;
     useStore.getState().setView({ kind: "aisearch", spec });
-    focusMessageList();
   };
   return (
     <section aria-label={t("ai.aiSearchTitle")} className="mx-3 mb-2 rounded-lg bg-accent-soft px-2.5 py-2">
@@ -57,7 +56,15 @@ export function SearchSpecChips() {
               onKeyDown={(event) => isEnter(event) && run()}
             />
           </div>
-          <Button variant="primary" icon={Search} disabled={isLoading} onClick={run}>
+          <Button
+            variant="primary"
+            icon={Search}
+            disabled={isLoading}
+            onClick={() => {
+              run();
+              focusMessageList();
+            }}
+          >
             {t("ai.nlRun")}
           </Button>
         </div>

@@ -1,0 +1,65 @@
+import { Backgrounds, COLOUR_STOP, computedColour } from "./backgrounds";
+import { blendOver, type Rgba, WHITE } from "./colours";
+
+/** Of 255, in at least one of red, green and blue. Nobody can read paler text. */
+const DIFFERENCE_MIN = 9;
+
+const differ = (a: Rgba, b: Rgba) =>
+  Math.max(Math.abs(a.r - b.r), Math.abs(a.g - b.g), Math.abs(a.b - b.b)) >= DIFFERENCE_MIN;
+
+/** Tells whether text stands out from what is behind it. */
+export class TextContrast {
+  readonly backgrounds: Backgrounds;
+  private readonly translucent: Element[];
+  /** On a dark page, the reader gives all text a readable colour. */
+  private readonly isDark: boolean;
+
+  constructor(doc: Document) {
+    const view = doc.defaultView!;
+    this.backgrounds = new Backgrounds(view, WHITE);
+    this.translucent = [...doc.body.querySelectorAll("*")].filter(
+      (element) => getComputedStyle(element).opacity !== "1",
+    );
+    this.isDark = view.matchMedia("(prefers-color-scheme: dark)").matches;
+  }
+
+  /** Whether an element's text stands out from the background of another element, which may be its own. */
+  standsOut(element: Element, ground: Element): boolean {
+    const opacity = this.opacityOf(element);
+    if (this.isDark || this.hasUnknownColours(ground)) return opacity > 0;
+    const colour = this.backgrounds.colourBehind(ground);
+    const { webkitTextFillColor, textShadow } = getComputedStyle(element);
+    return [webkitTextFillColor, ...(textShadow.match(COLOUR_STOP) ?? [])]
+      .map((ink) => computedColour(ink)!)
+      .some((ink) => differ(blendOver({ ...ink, a: ink.a * opacity }, colour), colour));
+  }
+
+  isPainted(element: Element): boolean {
+    return (
+      element.localName === "img" ||
+      this.backgrounds.colourOf(element) !== null ||
+      this.backgrounds.imageOf(element) !== "none"
+    );
+  }
+
+  isOpaque(element: Element): boolean {
+    return (
+      (this.backgrounds.colourOf(element)?.a ?? 0) >= 0.9 || this.backgrounds.imageOf(element) !== "none"
+    );
+  }
+
+  private opacityOf(element: Element): number {
+    return this.translucent
+      .filter((each) => each.contains(element))
+      .reduce((product, each) => product * Number(getComputedStyle(each).opacity), 1);
+  }
+
+  /** Whether there is a picture, or a background that fills the letters instead. */
+  private hasUnknownColours(ground: Element): boolean {
+    return (
+      ground.localName === "img" ||
+      this.backgrounds.imageOf(ground).includes("url(") ||
+      getComputedStyle(ground).backgroundClip === "text"
+    );
+  }
+}

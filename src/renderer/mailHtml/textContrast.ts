@@ -4,6 +4,8 @@ import { blendOver, type Rgba, WHITE } from "./colours";
 /** Of 255, in at least one of red, green and blue. Nobody can read paler text. */
 const DIFFERENCE_MIN = 9;
 
+const OPAQUE_MIN = 0.9;
+
 const differ = (a: Rgba, b: Rgba) =>
   Math.max(Math.abs(a.r - b.r), Math.abs(a.g - b.g), Math.abs(a.b - b.b)) >= DIFFERENCE_MIN;
 
@@ -34,18 +36,21 @@ export class TextContrast {
       .some((ink) => differ(blendOver({ ...ink, a: ink.a * opacity }, colour), colour));
   }
 
+  /** Whether there is anything but text to see of an element itself. */
   isPainted(element: Element): boolean {
+    const { backgrounds } = this;
     return (
       element.localName === "img" ||
-      this.backgrounds.colourOf(element) !== null ||
-      this.backgrounds.imageOf(element) !== "none"
+      backgrounds.colourOf(element) !== null ||
+      backgrounds.imageOf(element) !== "none"
     );
   }
 
+  /** Whether nothing can be seen through an element. */
   isOpaque(element: Element): boolean {
-    return (
-      (this.backgrounds.colourOf(element)?.a ?? 0) >= 0.9 || this.backgrounds.imageOf(element) !== "none"
-    );
+    const alpha =
+      this.backgrounds.imageOf(element) === "none" ? (this.backgrounds.colourOf(element)?.a ?? 0) : 1;
+    return alpha * this.opacityOf(element) >= OPAQUE_MIN;
   }
 
   private opacityOf(element: Element): number {
@@ -54,11 +59,13 @@ export class TextContrast {
       .reduce((product, each) => product * Number(getComputedStyle(each).opacity), 1);
   }
 
-  /** Whether there is a picture, or a background that fills the letters instead. */
+  /** Whether there is a picture or a gradient, or a background that fills the letters instead. */
   private hasUnknownColours(ground: Element): boolean {
+    const image = this.backgrounds.imageOf(ground);
     return (
       ground.localName === "img" ||
-      this.backgrounds.imageOf(ground).includes("url(") ||
+      image.includes("url(") ||
+      new Set(image.match(COLOUR_STOP)).size > 1 ||
       getComputedStyle(ground).backgroundClip === "text"
     );
   }

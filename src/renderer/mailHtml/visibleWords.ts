@@ -48,11 +48,15 @@ function wrap(text: Text): HTMLElement {
   return element;
 }
 
+/** Where a part of a text is on the page. Each line of it has a place of its own. */
 function placesOf(text: Text, start: number, end: number): DOMRect[] {
-  const range = text.ownerDocument.createRange();
+  const doc = text.ownerDocument;
+  const range = doc.createRange();
   range.setStart(text, start);
   range.setEnd(text, end);
-  return [...range.getClientRects()].filter(({ width, height }) => width >= 1 && height >= HEIGHT_MIN_PX);
+  return [...range.getClientRects()]
+    .filter(({ width, height }) => width >= 1 && height >= HEIGHT_MIN_PX)
+    .map(({ left, top, width, height }) => new DOMRect(left + doc.defaultView!.scrollX, top, width, height));
 }
 
 /** The elements at a point of the page, from top to bottom. The browser finds only what is in the window. */

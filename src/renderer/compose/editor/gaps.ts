@@ -21,8 +21,8 @@ function isRaisedNumber(element: HTMLElement): boolean {
 /** Writes spaces where only margins, padding, floating or their height kept words apart, all of which the editor drops. */
 export function convertGapsToSpaces(body: HTMLElement): void {
   for (const element of body.querySelectorAll<HTMLElement>(`:is(${INLINE})[style]`)) {
-    const { paddingLeft, marginLeft, paddingRight, marginRight, cssFloat } = element.style;
-    const floats = /left|right/.test(cssFloat);
+    const { paddingLeft, marginLeft, paddingRight, marginRight, cssFloat, position } = element.style;
+    const floats = /left|right/.test(cssFloat) || position === "absolute";
     if (floats || isRaisedNumber(element) || isWide(paddingLeft) || isWide(marginLeft)) {
       outermost(element, "previousSibling").before(" ");
     }

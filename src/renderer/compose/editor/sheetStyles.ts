@@ -16,8 +16,10 @@ const PROPERTIES = {
     "font-style",
   ],
   inline: [
+    "width",
     "font-size",
     "float",
+    "position",
     "vertical-align",
     "padding-left",
     "padding-right",
@@ -50,9 +52,11 @@ export function inlineSheetStyles(mail: HTMLElement, { body, defaultView }: Docu
     for (const [name, plain] of readStyles(copy)) {
       const value = styles.get(name)!;
       const isInherited = INHERITED.has(name) && value === around?.get(name);
-      // A floating element counts as a block, but the text goes on beside it.
-      const isFloating = name === "display" && /left|right/.test(styles.get("float") ?? "");
-      if (value !== plain && !isInherited && !isFloating) element.style.setProperty(name, value);
+      // These count as blocks, but the text goes on beside them.
+      const isBeside = styles.get("position") === "absolute" || /left|right/.test(styles.get("float") ?? "");
+      if (value !== plain && !isInherited && !(name === "display" && isBeside)) {
+        element.style.setProperty(name, value);
+      }
     }
   }
 }

@@ -1,5 +1,6 @@
 import { Backgrounds, COLOUR_STOP, computedColour } from "./backgrounds";
 import { blendOver, type Rgba, WHITE } from "./colours";
+import { openFrames } from "./mailFrames";
 
 /** Of 255, in at least one of red, green and blue. Nobody can read paler text. */
 const DIFFERENCE_MIN = 9;
@@ -14,15 +15,13 @@ export class TextContrast {
   readonly backgrounds: Backgrounds;
   private readonly translucent: Element[];
   /** On a dark page, the reader gives all text a readable colour. */
-  private readonly isDark: boolean;
+  private readonly isDark = openFrames().some(({ dataset }) => dataset.dark === "adapted");
 
   constructor(doc: Document) {
-    const view = doc.defaultView!;
-    this.backgrounds = new Backgrounds(view, WHITE);
+    this.backgrounds = new Backgrounds(doc.defaultView!, WHITE);
     this.translucent = [...doc.body.querySelectorAll("*")].filter(
       (element) => getComputedStyle(element).opacity !== "1",
     );
-    this.isDark = view.matchMedia("(prefers-color-scheme: dark)").matches;
   }
 
   /** Whether an element's text stands out from the background of another element, which may be its own. */

@@ -37,7 +37,7 @@ export class HidingElements {
       const toBox = () => ({ element, place: element.getBoundingClientRect() });
       if (position !== "static" && contrast.isPainted(element)) this.covers.push(toBox());
       if (/auto|scroll/.test(overflow) && hasScrollBar(element)) this.scrollBoxes.push(element);
-      else if (overflow !== "visible") this.windows.push(toBox());
+      else if (overflow !== "visible" && element.localName !== "img") this.windows.push(toBox());
       // Only the browser knows what these leave.
       if (clipPath !== "none" || clip !== "auto") this.windows.push({ element, place: new DOMRect() });
     }

@@ -39,15 +39,17 @@ export function readSeenContent(copy: Document): SeenContent {
     );
   });
   const end = findRightEnd([...places.values()], copy.defaultView!.innerWidth);
+  const pictures = Array.from(
+    copy.images,
+    (picture) =>
+      picture.checkVisibility({ visibilityProperty: true, opacityProperty: true }) &&
+      !hidingElements.cutOff(picture, picture.getBoundingClientRect()),
+  );
+  // This scrolls, so everything else is measured before.
   const visibleWords = readVisibleWords(copy, suspicious, contrast);
   return {
     texts: texts.map((text) => (places.get(text)!.left > end ? "" : (visibleWords.get(text) ?? text.data))),
-    pictures: Array.from(
-      copy.images,
-      (picture) =>
-        picture.checkVisibility({ visibilityProperty: true, opacityProperty: true }) &&
-        !hidingElements.cutOff(picture, picture.getBoundingClientRect()),
-    ),
+    pictures,
   };
 }
 

@@ -41,7 +41,9 @@ export function readVisibleWords(
       return contrast.standsOut(element, element) || contrast.standsOut(element, ground ?? doc.body);
     };
     const lines = placesOf(text).map((line) => pointsOf(line).map(isSeenAt));
-    if (!lines.flat().includes(true)) return [text, ""];
+    if (lines.length === 0) return [text, ""];
+    // The spaces around hidden words keep others apart.
+    if (!lines.flat().includes(true)) return [text, text.data.replace(/\S(?:.*\S)?/s, "")];
     if (!lines.flat().includes(false)) return [text, text.data];
     const words = text.data.replace(/\S+/g, (word, at: number) => {
       const places = placesOf(text, at, at + word.length);

@@ -27,7 +27,9 @@ export class HidingElements {
   /** These can lie over others. */
   private readonly covers: Box[] = [];
   /** These cut off what sticks out of them. */
-  private readonly windows: Box[] = [];
+  private readonly clippingBoxes: Box[] = [];
+  /** Of these, only the browser knows which part is cut off. */
+  private readonly clippedShapes: Element[] = [];
   /** What sticks out of these can be scrolled into view. */
   private readonly scrollBoxes: Element[] = [];
 
@@ -36,28 +38,29 @@ export class HidingElements {
       const { position, overflow, clipPath, clip } = getComputedStyle(element);
       const toBox = () => ({ element, place: element.getBoundingClientRect() });
       if (position !== "static" && contrast.isPainted(element)) this.covers.push(toBox());
+      if (clipPath !== "none" || clip !== "auto") this.clippedShapes.push(element);
       if (/auto|scroll/.test(overflow) && hasScrollBar(element)) this.scrollBoxes.push(element);
-      else if (overflow !== "visible" && element.localName !== "img") this.windows.push(toBox());
-      // Only the browser knows what these leave.
-      if (clipPath !== "none" || clip !== "auto") this.windows.push({ element, place: new DOMRect() });
+      // Pictures always cut off what sticks out of them, which is nothing.
+      else if (overflow !== "visible" && element.localName !== "img") this.clippingBoxes.push(toBox());
     }
   }
 
   /** Whether an element's content at a place may be covered or cut off, wholly or in part. */
   mayHide(element: Element, place: DOMRect): boolean {
-    const isCut = () => this.windowsAround(element).some((window) => !isWithin(place, window.place));
     return (
-      isCut() || this.covers.some((cover) => !cover.element.contains(element) && overlap(place, cover.place))
+      this.clippedShapes.some((shape) => shape.contains(element)) ||
+      this.clippingBoxesAround(element).some((box) => !isWithin(place, box.place)) ||
+      this.covers.some((cover) => !cover.element.contains(element) && overlap(place, cover.place))
     );
   }
 
-  /** Whether an element's content at a place is wholly cut off. */
-  cutOff(element: Element, place: DOMRect): boolean {
-    return this.windowsAround(element).some((window) => !overlap(place, window.place));
+  /** Whether an element's content at a place is certainly cut off. */
+  cutsOff(element: Element, place: DOMRect): boolean {
+    return this.clippingBoxesAround(element).some((box) => !overlap(place, box.place));
   }
 
-  private windowsAround(element: Element): Box[] {
+  private clippingBoxesAround(element: Element): Box[] {
     if (this.scrollBoxes.some((box) => box.contains(element))) return [];
-    return this.windows.filter((window) => window.element.contains(element));
+    return this.clippingBoxes.filter((box) => box.element.contains(element));
   }
 }

@@ -34,7 +34,7 @@ export function readSeenContent(copy: Document): SeenContent {
       place.width < 1 ||
       place.height < HEIGHT_MIN_PX ||
       !element.checkVisibility({ visibilityProperty: true }) ||
-      !contrast.standsOut(element, element) ||
+      !contrast.standsOut(element) ||
       hidingElements.mayHide(element, place)
     );
   });
@@ -43,7 +43,7 @@ export function readSeenContent(copy: Document): SeenContent {
     copy.images,
     (picture) =>
       picture.checkVisibility({ visibilityProperty: true, opacityProperty: true }) &&
-      !hidingElements.cutOff(picture, picture.getBoundingClientRect()),
+      !hidingElements.cutsOff(picture, picture.getBoundingClientRect()),
   );
   // This scrolls, so everything else is measured before.
   const visibleWords = readVisibleWords(copy, suspicious, contrast);

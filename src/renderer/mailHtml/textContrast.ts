@@ -5,6 +5,7 @@ import { openFrames } from "./mailFrames";
 /** Of 255, in at least one of red, green and blue. Nobody can read paler text. */
 const DIFFERENCE_MIN = 9;
 
+/** Whatever is less opaque lets text through. */
 const OPAQUE_MIN = 0.9;
 
 const differ = (a: Rgba, b: Rgba) =>
@@ -12,7 +13,7 @@ const differ = (a: Rgba, b: Rgba) =>
 
 /** Tells whether text stands out from what is behind it. */
 export class TextContrast {
-  readonly backgrounds: Backgrounds;
+  private readonly backgrounds: Backgrounds;
   private readonly translucent: Element[];
   /** On a dark page, the reader gives all text a readable colour. */
   private readonly isDark = openFrames().some(({ dataset }) => dataset.dark === "adapted");
@@ -24,8 +25,8 @@ export class TextContrast {
     );
   }
 
-  /** Whether an element's text stands out from the background of another element, which may be its own. */
-  standsOut(element: Element, ground: Element): boolean {
+  /** Whether an element's text stands out from its own background, or from that of an element behind it. */
+  standsOut(element: Element, ground = element): boolean {
     const opacity = this.opacityOf(element);
     if (this.isDark || this.hasUnknownColours(ground)) return opacity > 0;
     const colour = this.backgrounds.colourBehind(ground);

@@ -38,7 +38,7 @@ export function readVisibleWords(
       if (at < 0 || stack.slice(0, at).some((above) => contrast.isOpaque(above))) return false;
       // The text can also lie over an element that isn't around it, such as a picture.
       const ground = stack.slice(at + 1).find((below) => contrast.isPainted(below));
-      return contrast.standsOut(element, element) || contrast.standsOut(element, ground ?? doc.body);
+      return contrast.standsOut(element) || contrast.standsOut(element, ground ?? doc.body);
     };
     const lines = placesOf(text).map((line) => pointsOf(line).map(isSeenAt));
     if (lines.length === 0) return [text, ""];

@@ -10,7 +10,7 @@ function outermost(element: Element, side: "previousSibling" | "nextSibling"): E
   return outer;
 }
 
-/** Such as the cents of a price, for which the editor keeps only the usual superscript. */
+/** Such as the cents of a price, which would otherwise become part of the whole number. */
 function isRaisedNumber(element: HTMLElement): boolean {
   const { verticalAlign, position, top, bottom, fontSize } = element.style;
   const isRaised = /top$/.test(verticalAlign) || (position === "relative" && /[1-9]/.test(top + bottom));
@@ -18,15 +18,21 @@ function isRaisedNumber(element: HTMLElement): boolean {
   return isRaised && fontSize !== "" && /\d$/.test(before) && /^\d/.test(element.textContent);
 }
 
-/** Writes spaces where only margins, padding, floating or their height kept words apart, all of which the editor drops. */
+/** A large first letter beside its word. */
+const isInitial = ({ textContent, nextSibling }: Element) =>
+  /^\p{Lu}$/u.test(textContent) && /^\p{Ll}/u.test(nextSibling?.textContent ?? "");
+
+/** Writes spaces where only margins, padding, floating or places kept words apart, all of which the editor drops. */
 export function convertGapsToSpaces(body: HTMLElement): void {
   for (const element of body.querySelectorAll<HTMLElement>(`:is(${INLINE})[style]`)) {
+    // The editor knows only the usual superscript.
+    if (isRaisedNumber(element)) element.style.verticalAlign = "super";
     const { paddingLeft, marginLeft, paddingRight, marginRight, cssFloat, position } = element.style;
-    const floats = /left|right/.test(cssFloat) || position === "absolute";
-    if (floats || isRaisedNumber(element) || isWide(paddingLeft) || isWide(marginLeft)) {
+    const isBeside = (/left|right/.test(cssFloat) || position === "absolute") && !isInitial(element);
+    if (isBeside || isWide(paddingLeft) || isWide(marginLeft)) {
       outermost(element, "previousSibling").before(" ");
     }
-    if (floats || isWide(paddingRight) || isWide(marginRight)) {
+    if (isBeside || isWide(paddingRight) || isWide(marginRight)) {
       outermost(element, "nextSibling").after(" ");
     }
   }

@@ -22,7 +22,7 @@ const BLOCKED_PICTURE = 'url("")';
 /** The inline styles that elements had before they were recoloured. */
 const originalStyles = new WeakMap<Element, string>();
 
-export function recolour(element: HTMLElement, property: string, value: string, mark = "bg"): void {
+function recolour(element: HTMLElement, property: string, value: string, mark = "bg"): void {
   if (!originalStyles.has(element)) originalStyles.set(element, element.style.cssText);
   element.style.setProperty(property, value, "important");
   element.dataset.nuveloDark = mark;

@@ -5,22 +5,15 @@ export const COLOUR_STOP = /\b(?:rgba?|color|(?:ok)?l(?:ab|ch))\([^()]*\)/g;
 
 let pixelContext: OffscreenCanvasRenderingContext2D | undefined;
 
-/** Draws on a single pixel, and returns its colour. */
-function drawnColour(draw: (context: OffscreenCanvasRenderingContext2D) => void): Rgba {
-  pixelContext ??= new OffscreenCanvas(1, 1).getContext("2d", { willReadFrequently: true })!;
-  pixelContext.clearRect(0, 0, 1, 1);
-  draw(pixelContext);
-  const [r = 0, g = 0, b = 0, alpha = 0] = pixelContext.getImageData(0, 0, 1, 1).data;
-  return { r, g, b, a: alpha / 255 };
-}
-
 /** A colour from a computed style. Those in other colour spaces, such as `oklch()`, are converted by drawing them. */
 export function computedColour(text: string): Rgba | null {
   if (!text || text.startsWith("rgb")) return parseColor(text);
-  return drawnColour((context) => {
-    context.fillStyle = text;
-    context.fillRect(0, 0, 1, 1);
-  });
+  pixelContext ??= new OffscreenCanvas(1, 1).getContext("2d", { willReadFrequently: true })!;
+  pixelContext.clearRect(0, 0, 1, 1);
+  pixelContext.fillStyle = text;
+  pixelContext.fillRect(0, 0, 1, 1);
+  const [r = 0, g = 0, b = 0, alpha = 0] = pixelContext.getImageData(0, 0, 1, 1).data;
+  return { r, g, b, a: alpha / 255 };
 }
 
 /** Works out the colour behind each element from its own background and its ancestors'. */
@@ -92,8 +85,7 @@ function visibleColour(text: string): Rgba | null {
   return colour && colour.a > 0.05 ? colour : null;
 }
 
-/** The average colour of a gradient on a background; without a gradient, the background itself. */
-export function averageOn(gradient: string, ground: Rgba): Rgba {
+function averageOn(gradient: string, ground: Rgba): Rgba {
   const stops = (gradient.match(COLOUR_STOP) ?? []).map((stop) =>
     blendOver(computedColour(stop) ?? ground, ground),
   );

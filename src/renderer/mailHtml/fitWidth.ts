@@ -9,8 +9,8 @@ const INSET_PX = 20;
 /** The first 30 characters stay whole, so that a column can't shrink to nothing. Thai and similar scripts wrap anyway. */
 const LONG_RUN = /([!-~]{30})([!-~]+)/g;
 
-/** Returns the function to call whenever the mail or its frame may have changed size. A twin gets the same elements. */
-export function createWidthFitter({ documentElement: root, body }: Document, twin?: HTMLElement): () => void {
+/** Returns the function to call whenever the mail or its frame may have changed size. */
+export function createWidthFitter({ documentElement: root, body }: Document): () => void {
   const excess = () => root.scrollWidth - root.clientWidth;
   let hasBreaks = false;
   let frameWidth = 0;
@@ -22,7 +22,6 @@ export function createWidthFitter({ documentElement: root, body }: Document, twi
     letPicturesShrink(body);
     if (!hasBreaks && excess() > 0) {
       breakLongRuns(body);
-      if (twin) breakLongRuns(twin);
       hasBreaks = true;
     }
     if (excess() > 0 && excess() <= INSET_PX) root.classList.add("nuvelo-tight");

@@ -94,6 +94,7 @@ export const QUOTE_FOLD_CSS = `
   min-width: 30px !important; padding: 0 8px !important; border-radius: 8px !important; cursor: pointer !important;
   background: var(--nuvelo-pill-bg, #e8eaed) !important; color: var(--nuvelo-pill-fg, #5f6368) !important;
   font: bold 11px/1 system-ui, sans-serif !important; letter-spacing: 1px !important;
+  transition: background 0.15s !important;
 }
 .nuvelo-pill:hover { background: color-mix(in srgb, black 6%, var(--nuvelo-pill-bg, #e8eaed)) !important; }
 .nuvelo-pill[aria-expanded="true"] {
@@ -102,5 +103,9 @@ export const QUOTE_FOLD_CSS = `
 .nuvelo-pill:focus-visible {
   outline: 2px solid var(--nuvelo-pill-ring, #1e66a8) !important; outline-offset: 2px !important;
 }
+.nuvelo-quoted { transition: opacity 0.2s; }
 .nuvelo-quoted[hidden] { display: none !important; }
+@media (prefers-reduced-motion: reduce) {
+  .nuvelo-pill, .nuvelo-quoted { transition: none !important; }
+}
 `;

@@ -1,8 +1,8 @@
 import { bodyAttributes, removeFrameOverrides } from "./bodyAttributes";
-import { cleanText } from "./cleanText";
 import type { BodyPieces } from "./foldQuotes";
 import { removeHeavyStyles } from "./heavyStyles";
 import { removeHeavyCellSpans } from "./heavyTables";
+import { limitCombiningMarks } from "./limitCombiningMarks";
 import { PictureBombRemover } from "./pictureBombs";
 import { blockRemoteImages, resolveCidImages } from "./pictures";
 import { sanitize } from "./sanitize";
@@ -45,7 +45,7 @@ export function prepareBody(
     removeFrameOverrides(body);
     removeHeavyStyles(root);
     removeHeavyCellSpans(root);
-    cleanText(root);
+    limitCombiningMarks(root);
     resolveCidImages(root, resolveCid);
     pictureBombs.removeFrom(root);
     if (!allowsRemotePictures) blockedCount += blockRemoteImages(root);

@@ -78,13 +78,14 @@ function convertLayoutToMarkup(body: HTMLElement): void {
 
 function keepWordsApart(body: HTMLElement): void {
   for (const element of body.querySelectorAll<HTMLElement>(`${UNKNOWN_BLOCKS}, :is(${INLINE})[style]`)) {
-    const { display } = element.style;
+    const { display, width } = element.style;
     if (element.matches(UNKNOWN_BLOCKS) || /^(?:block|flex|grid|table)$/.test(display)) {
       const line = body.ownerDocument.createElement("div");
       element.replaceWith(line);
       line.append(element);
-    } else if (/^(?:inline-|table-cell)/.test(display) && element.nextSibling instanceof Element) {
-      element.after(" ");
+    } else if (/^(?:inline-|table-cell)/.test(display)) {
+      // Text that follows usually continues the word, unless the element is wider than its own text.
+      if (element.nextSibling instanceof Element || Number.parseFloat(width) > 0) element.after(" ");
     }
   }
   for (const row of body.querySelectorAll<HTMLElement>('[style*="flex"], [style*="grid"]')) {

@@ -282,27 +282,33 @@ test("a shortcut right after sending counts, but not the rest of a text whose le
   await openPage();
   let finishSending = (_sent: object) => {};
   core.answer("compose:send", () => new Promise((resolve) => (finishSending = resolve)));
-  await rows().nth(1).click();
-  await page.clock.install();
-  /** Answers the open mail. While the letter is sent, the time stands still, so that a slow machine makes no pause. */
-  const answer = async (textWhileSending: string) => {
-    const before = (await asked("compose:send")).length;
+  let finishPicking = (_files: unknown[]) => {};
+  core.answer("compose:pickFiles", () => new Promise((resolve) => (finishPicking = resolve)));
+  const letter = page.locator(".tiptap");
+  const answer = async () => {
     await page.keyboard.press("r");
     await page.locator(".tiptap:focus").waitFor();
     await page.keyboard.type("Thank you.");
-    await page.clock.pauseAt(await page.evaluate(() => Date.now() + 1000));
-    await page.keyboard.press("Control+Enter");
-    await expect.poll(() => asked("compose:send")).toHaveLength(before + 1);
-    await page.keyboard.type(textWhileSending);
-    finishSending({ undoUntil: null });
-    await page.locator(".tiptap").waitFor({ state: "detached" });
   };
-  await answer("");
+  await rows().nth(1).click();
+  await answer();
+  await page.keyboard.press("Control+Enter");
+  await letter.waitFor({ state: "hidden" });
   await page.keyboard.press("e");
   await expect.poll(() => asked("messages:archive")).toHaveLength(1);
-  await page.clock.resume();
+  finishSending({ undoUntil: null });
+  await letter.waitFor({ state: "detached" });
 
-  await answer("See ");
+  await answer();
+  await page.getByRole("button", { name: "Attach files" }).click();
+  await expect.poll(() => asked("compose:pickFiles")).toHaveLength(1);
+  // The time stands still, so that a slow machine makes no pause in the text.
+  await page.clock.install();
+  await page.clock.pauseAt(await page.evaluate(() => Date.now() + 1000));
+  await page.keyboard.press("Control+Enter");
+  await page.keyboard.type("See ");
+  finishPicking([]);
+  await letter.waitFor({ state: "hidden" });
   await page.keyboard.type("you there, Eve!");
   await page.clock.runFor(500);
   await page.keyboard.press("#");

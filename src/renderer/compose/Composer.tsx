@@ -57,7 +57,7 @@ export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }:
   const { showFormatting, toggleFormatting } = useFormattingSwitch();
   const textStyle = useComposeTextStyle();
   const size = useMessageSize(openDraft, draft);
-  const { sending, send } = useSending(openDraft, { size, schedule, setError });
+  const { sending, isSubmitted, send } = useSending(openDraft, { size, schedule, setError });
 
   const editor = useComposeEditor(openDraft, {
     onLink: () => void editLink(editor),
@@ -138,6 +138,7 @@ export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }:
   return (
     <section
       ref={card}
+      hidden={isSubmitted}
       // A click beside the text gives the card the focus, not the mail behind it.
       tabIndex={-1}
       aria-label={title}

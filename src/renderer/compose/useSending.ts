@@ -1,4 +1,5 @@
 import { type Dispatch, type SetStateAction, useEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import type { Draft } from "../../common/records/drafts";
 import { isValidEmail } from "../format/addresses";
 import { type Translate, useLocale, useT } from "../i18n/useT";
@@ -32,6 +33,7 @@ export function useSending(draft: OpenDraft, options: SendingOptions) {
   const t = useT();
   const locale = useLocale();
   const [sending, setSending] = useState(false);
+  const [isSubmitted, setIsSubmitted] = useState(false);
   useClearWhenSolved(recipientError(draft.current, t), setError);
   useClearWhenSolved(timeError(options.schedule, t), setError);
 
@@ -107,12 +109,18 @@ export function useSending(draft: OpenDraft, options: SendingOptions) {
     };
   }
 
+  /** The letter disappears at once, so that the next key acts on mail. It comes back if the core refuses it. */
   async function submitLetter(letter: Draft): Promise<void> {
     draft.isSending = true;
+    const focused = document.activeElement as HTMLElement;
+    flushSync(() => setIsSubmitted(true));
+    focused.blur();
     try {
       await useStore.getState().sendDraft(letter);
     } catch (error) {
       draft.isSending = false;
+      flushSync(() => setIsSubmitted(false));
+      if (document.activeElement === document.body) focused.focus();
       if (draft.findInStore()) throw error;
       // The compose window was closed in the meantime, so save the letter or it would be lost.
       await mail.compose.saveDraft(toStoredDraft(draft.current));
@@ -120,7 +128,7 @@ export function useSending(draft: OpenDraft, options: SendingOptions) {
     }
   }
 
-  return { sending, send };
+  return { sending, isSubmitted, send };
 }
 
 function recipientError({ to, cc, bcc }: Draft, t: Translate): string | null {

@@ -31,6 +31,9 @@ interface EditorCallbacks {
 /** An editor's content as HTML and text, in the form that a draft stores. */
 export const contentOf = (editor: Editor) => documentContent(editor.state.doc);
 
+/** Where the cursor was in each letter that was closed. Whoever undoes sending or closing a letter writes on there. */
+const lastCursors = new Map<string, number>();
+
 /** The text editor of one compose window, which keeps the draft up to date with every change. */
 export function useComposeEditor(draft: OpenDraft, callbacks: EditorCallbacks): Editor {
   const latestCallbacks = useRef(callbacks);
@@ -54,7 +57,7 @@ export function useComposeEditor(draft: OpenDraft, callbacks: EditorCallbacks): 
       }),
     ],
     content: start,
-    autofocus: draft.current.to.length > 0 && "start",
+    autofocus: draft.current.to.length > 0 && (lastCursors.get(draft.current.id) ?? "start"),
     shouldRerenderOnTransaction: false,
     ...TYPING_RULES,
     coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: "\n" } },
@@ -63,6 +66,7 @@ export function useComposeEditor(draft: OpenDraft, callbacks: EditorCallbacks): 
     // The draft takes the editor's version at once: content that the editor dropped isn't sent either.
     onCreate: ({ editor }) => draft.patchWithoutSaving(sendPicturesAndReadContent(editor)),
     onUpdate: ({ editor }) => draft.patch(sendPicturesAndReadContent(editor)),
+    onSelectionUpdate: ({ editor }) => lastCursors.set(draft.current.id, editor.state.selection.head),
     editorProps: {
       attributes: {
         role: "textbox",

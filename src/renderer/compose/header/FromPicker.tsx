@@ -7,6 +7,7 @@ import { useT } from "../../i18n/useT";
 import { accountInk } from "../../people/accountLabels";
 import { useAccountLabels } from "../../people/usePeople";
 import { Menu, MenuHeading, MenuOption } from "../../ui/Menu";
+import { keepFocus } from "../toolbar/ToolbarButton";
 
 interface FromOption {
   accountId: string;
@@ -62,6 +63,8 @@ export function FromPicker({ accounts, accountId, identityEmail, onChange }: Fro
         aria-label={`${t("compose.from")}: ${current?.label ?? identityEmail}`}
         aria-haspopup="listbox"
         aria-expanded={open}
+        // After a choice with the mouse, the user writes on where they were.
+        onMouseDown={keepFocus}
         onClick={() => setOpen(!open)}
         onKeyDown={(event) => {
           if (event.key !== "ArrowDown" || open) return;

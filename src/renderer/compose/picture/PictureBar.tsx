@@ -25,6 +25,9 @@ interface PictureBarProps {
   onWidth: (width: number | null) => void;
 }
 
+/** The bar is below the picture, which can be taller than the visible part of the text. */
+const scrollIntoView = (bar: HTMLElement | null) => bar?.scrollIntoView({ block: "nearest" });
+
 export function PictureBar({ view, width, natural, onWidth }: PictureBarProps) {
   const t = useT();
   const { editor } = view;
@@ -70,6 +73,7 @@ export function PictureBar({ view, width, natural, onWidth }: PictureBarProps) {
   const preset = activePreset(width, natural);
   return (
     <div
+      ref={scrollIntoView}
       role="toolbar"
       aria-label={t("editor.picture")}
       data-picture-bar=""

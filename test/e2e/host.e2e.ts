@@ -104,8 +104,12 @@ test("letters in their undo time are sent when the program quits, once each", as
   program = await start();
 });
 
-test("the program opens when it is started again while still quitting", async () => {
+test("the program opens when it is started again while still quitting, even on a busy machine", async () => {
+  const { core } = program;
+  // It gets the signal and the news of the next start at once.
+  core.kill("SIGSTOP");
   const ended = program.stop();
+  setTimeout(() => core.kill("SIGCONT"), 2000);
   program = await start();
   await ended;
   expect(await program.ask("accounts", "list")).toHaveLength(1);

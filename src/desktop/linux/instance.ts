@@ -4,7 +4,7 @@ import { chmodSync, linkSync, mkdirSync, openSync, rmSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
-import { setTimeout as sleep } from "node:timers/promises";
+import { setImmediate as nextTurn, setTimeout as sleep } from "node:timers/promises";
 import { withLock } from "./lock.mjs";
 
 const SOCKET = "SingletonSocket";
@@ -21,8 +21,11 @@ export async function claimInstance(folder: string, onSecondStart: () => boolean
   // A socket's address has room for 108 bytes only, so it names the folder by its descriptor, which stays open.
   const folderPath = join("/proc/self/fd", String(openSync(folder, "r")));
   const address = join(folderPath, SOCKET);
-  const server = createServer((socket) => {
+  const server = createServer(async (socket) => {
     socket.on("error", () => {});
+    // A signal to quit that arrives at the same moment is handled only in the next turn of the event loop.
+    await nextTurn();
+    await nextTurn();
     // Otherwise the connection stays open until this process exits.
     if (onSecondStart()) socket.end(RUNNING);
   });

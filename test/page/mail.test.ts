@@ -461,7 +461,7 @@ test("new mail is in view even after a click on the half-visible last row", asyn
   expect(await scrolled()).toBe(0);
 });
 
-test("new mail moves no row while the user aims at one, but Undo shows its mail at once", async () => {
+test("new mail moves no row while the user aims at one, but Undo opens its mail again at once", async () => {
   await open();
   const first = () => rows().first().getAttribute("data-id");
   const before = await first();
@@ -472,7 +472,8 @@ test("new mail moves no row while the user aims at one, but Undo shows its mail 
   await page.clock.pauseAt(await page.evaluate(() => Date.now() + 5000));
   await rows().nth(2).hover();
   await page.keyboard.press("z");
-  await expect.poll(first).toBe(before);
+  await page.locator(`[data-id="${before}"][aria-selected=true]`).waitFor();
+  expect(await first()).toBe(before);
 
   receiveMail();
   const isShown = () => page.locator("[data-id=new]").isVisible();

@@ -29,6 +29,8 @@ export interface SendAttempt {
  */
 export class OpenDraft {
   private changed = false;
+  /** Whether the user has changed anything since the letter was opened. */
+  wasChanged = false;
   private isClosed = false;
   /** Set as soon as the letter is handed to the core, so that no save overwrites the outgoing letter. */
   isSending = false;
@@ -152,6 +154,7 @@ export class OpenDraft {
   /** Applies a change by the user, to be included in the next save. */
   patch(fields: Partial<Draft>): void {
     this.changed = true;
+    this.wasChanged = true;
     this.patchWithoutSaving(fields);
   }
 

@@ -18,6 +18,10 @@ function isWorthKeeping({ to, subject, attachments }: Draft, { state }: Editor):
   return to.length > 0 || subject !== "" || attachments.length > 0 || hasUserContent(state.doc);
 }
 
+/** Whether nothing was written in an answer or forward, so that it has only what it came with. */
+const isUntouchedAnswer = ({ wasChanged, current }: OpenDraft, { state }: Editor): boolean =>
+  !wasChanged && current.quoted !== undefined && state.doc.firstChild?.textContent.trim() === "";
+
 /**
  * Saves while the user writes, and once more when the compose window or the app closes. Returns the error for
  * as long as saving fails.
@@ -51,7 +55,8 @@ export function useClosing(openDraft: OpenDraft, editor: Editor, setError: (mess
   const readDraftToKeep = (): Draft | undefined => {
     const entry = openDraft.findInStore();
     const last = entry && { ...entry, ...contentOf(editor) };
-    return last && isWorthKeeping(last, editor) ? toStoredDraft(last) : undefined;
+    if (!last || isUntouchedAnswer(openDraft, editor)) return undefined;
+    return isWorthKeeping(last, editor) ? toStoredDraft(last) : undefined;
   };
 
   /** Calls off a send that is still waiting, and keeps everything that the user has added. */

@@ -83,7 +83,7 @@ test.each([
 test("allowed pictures load in a reply and a forward, but not those of dangerous mail", async () => {
   await open({ images: "allow" });
   await answer(`<img src="${SPY}">`, null, async () => {
-    expect(await editor().locator(`img[src="${SPY}"]`).count()).toBe(1);
+    await expect.poll(() => editor().locator(`img[src="${SPY}"]`).count()).toBe(1);
   });
   const { store } = core.program;
   const [message] = core.messages("Boat");

@@ -168,7 +168,7 @@ test.each([
   ],
   [
     "pictures that the reader shows, and no others",
-    `<div style="overflow: hidden"><img src="cid:a"></div><div style="max-height: 0; overflow: hidden"><img src="cid:b"></div><p>End</p>`,
+    `<div style="overflow: hidden"><img src="cid:a"></div><div style="max-height: 0; overflow: hidden"><img src="cid:b"></div><img src="cid:b" width="0" height="0"><p>End</p>`,
     /^(?!.*cid:b).*cid:a.*End/,
   ],
   ["the alternative text of a picture", '<p>a<img src="cid:x" alt="Logo"></p>', /alt="Logo"/],

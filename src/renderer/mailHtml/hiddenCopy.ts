@@ -68,7 +68,20 @@ function replacePictures(copy: HTMLElement, readers: readonly HTMLIFrameElement[
       : [BLOCKED_RATIO, 1];
     picture.src = PLACEHOLDER_PICTURE;
     picture.style.cssText += `;contain:size;contain-intrinsic-size:${width}px ${height}px;aspect-ratio:${width}/${height}`;
-    // The background tells that a loaded picture covers what is below it.
-    if (original?.naturalWidth) picture.style.backgroundImage = "url()";
+    // The background tells that the picture covers what is below it.
+    if (original && isOpaque(original)) picture.style.backgroundImage = "url()";
+  }
+}
+
+/** Whether a picture certainly hides what it may lie on, unlike a stamp or a scanned signature. */
+function isOpaque(picture: HTMLImageElement): boolean {
+  if (getComputedStyle(picture).position === "static") return false;
+  const context = new OffscreenCanvas(1, 1).getContext("2d")!;
+  try {
+    context.drawImage(picture, 0, 0, 1, 1);
+    return context.getImageData(0, 0, 1, 1).data[3] === 255;
+  } catch {
+    // The pixels of a picture from another origin can't be read.
+    return false;
   }
 }

@@ -27,13 +27,25 @@ export class TextContrast {
 
   /** Whether an element's text stands out from its own background, or from that of an element behind it. */
   standsOut(element: Element, ground = element): boolean {
-    const opacity = this.opacityOf(element);
-    if (this.isDark || this.hasUnknownColours(ground)) return opacity > 0;
+    const inks = this.inksOf(element);
+    // Here, the background fills the letters instead.
+    if (getComputedStyle(ground).backgroundClip === "text") return this.opacityOf(element) > 0;
+    if (this.isDark || this.hasUnknownColours(ground)) return inks.some(({ a }) => a > 0);
     const colour = this.backgrounds.colourBehind(ground);
-    const { webkitTextFillColor, textShadow } = getComputedStyle(element);
-    return [webkitTextFillColor, ...(textShadow.match(COLOUR_STOP) ?? [])]
-      .map((ink) => computedColour(ink)!)
-      .some((ink) => differ(blendOver({ ...ink, a: ink.a * opacity }, colour), colour));
+    return inks.some((ink) => differ(blendOver(ink, colour), colour));
+  }
+
+  /** The colours of the letters, their outlines and their shadows. */
+  private inksOf(element: Element): Rgba[] {
+    const style = getComputedStyle(element);
+    const { webkitTextFillColor, webkitTextStrokeColor, webkitTextStrokeWidth, textShadow } = style;
+    const inks = [webkitTextFillColor, ...(textShadow.match(COLOUR_STOP) ?? [])];
+    if (webkitTextStrokeWidth !== "0px") inks.push(webkitTextStrokeColor);
+    const opacity = this.opacityOf(element);
+    return inks.map((ink) => {
+      const colour = computedColour(ink)!;
+      return { ...colour, a: colour.a * opacity };
+    });
   }
 
   /** Whether there is anything but text to see of an element itself. */
@@ -59,14 +71,9 @@ export class TextContrast {
       .reduce((product, each) => product * Number(getComputedStyle(each).opacity), 1);
   }
 
-  /** Whether there is a picture or a gradient, or a background that fills the letters instead. */
   private hasUnknownColours(ground: Element): boolean {
     const image = this.backgrounds.imageOf(ground);
-    return (
-      ground.localName === "img" ||
-      image.includes("url(") ||
-      new Set(image.match(COLOUR_STOP)).size > 1 ||
-      getComputedStyle(ground).backgroundClip === "text"
-    );
+    const isGradient = new Set(image.match(COLOUR_STOP)).size > 1;
+    return ground.localName === "img" || image.includes("url(") || isGradient;
   }
 }

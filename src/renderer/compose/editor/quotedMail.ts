@@ -25,8 +25,9 @@ export function readQuotedMail(html: string): HTMLElement {
   });
   isolateNumbers(body);
   removeSwitchedOff(body);
-  // `disarmTracking` leaves these in the place of tracking pixels.
-  for (const pixel of body.querySelectorAll("img[data-zm47-pixel]")) pixel.remove();
+  // `disarmTracking` leaves the first kind in the place of the app's own tracking pixels. Other senders use the second.
+  for (const pixel of body.querySelectorAll('img:is([data-zm47-pixel], [width="0"][height="0"])'))
+    pixel.remove();
   // Readers see these words only if they look for them.
   for (const picture of body.querySelectorAll("img")) picture.removeAttribute("title");
   if (isShortened) {

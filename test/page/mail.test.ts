@@ -445,7 +445,8 @@ function receiveMail(): void {
   const { store } = core.program;
   const { accountId, folderId, ...newest } = store.listMessages({ role: "inbox", limit: 1 })[0]!;
   const date = new Date().toISOString();
-  store.upsertMessages([{ ...newest, accountId, folderId, id: "new", remoteId: "9999", date }]);
+  const ids = { id: "new", remoteId: "9999", messageId: "new@example.com", threadId: "new@example.com" };
+  store.upsertMessages([{ ...newest, ...ids, accountId, folderId, date }]);
   core.emit("messages:changed", { accountId, folderId });
 }
 

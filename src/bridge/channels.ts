@@ -87,7 +87,7 @@ const FILE_CHANNELS: readonly string[] = ["compose:saveFile", "compose:saveImage
  * Plug-ins exchange whole letters and files, and the user adds large files to letters. These have streams of their own, so
  * that nothing else waits behind them, least of all the last words of a letter when the program quits.
  */
-export const STREAM_NAMES = ["user", "files", "plugins"] as const;
+const STREAM_NAMES = ["user", "files", "plugins"] as const;
 export type StreamName = (typeof STREAM_NAMES)[number];
 
 export function streamForChannel(channel: string): StreamName {

@@ -34,7 +34,8 @@ async function start(): Promise<void> {
   try {
     const builtAt = buildTime();
     const onSecondStart = () => {
-      // After an update of the checkout, the new version takes over. This one's files are gone.
+      // After an update of the checkout, this version's files are gone. While it quits, `showMainWindow` returns false,
+      // so the new version waits and takes over.
       if (buildTime() !== builtAt) void program?.quit();
       return program?.showMainWindow() ?? (isWindowRequested = true);
     };

@@ -2,7 +2,7 @@
  * Each plug-in's pages have their own https origin, which only the core serves. The top-level domain is
  * reserved, so no real server can have it.
  */
-export const PLUGIN_HOST_SUFFIX = ".plugin.invalid";
+const PLUGIN_HOST_SUFFIX = ".plugin.invalid";
 
 export const pluginOrigin = (pluginId: string): string => `https://${pluginId}${PLUGIN_HOST_SUFFIX}`;
 

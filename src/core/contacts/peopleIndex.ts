@@ -168,18 +168,16 @@ export class PeopleIndex {
     }
   }
 
-  /** Decides which new people may be suggested, and returns how many were evaluated. */
-  evaluatePending(): number {
+  /** Decides which new people may be suggested. */
+  evaluatePending(): void {
     // Earlier versions never suggested people again who had sent a holiday reply or mail to a list.
     this.stmt(
       "UPDATE people SET bulk = 0, indexed = 0 WHERE bulk = 1 AND (sent_weight > 0 OR replied > 0)",
     ).run();
     const pending = this.stmt("SELECT email FROM people WHERE indexed = 0").all();
-    if (pending.length === 0) return 0;
     this.store.transaction(() => {
       for (const row of pending) this.reindex(str(row.email));
     });
-    return pending.length;
   }
 
   /** The people that match what the user has typed, best first. */

@@ -20,7 +20,7 @@ export function shortenAddressLists(store: MailStore): void {
   if (getKv(store, ARE_SHORT, false)) return;
   const length = LISTS.map((list) => `octet_length(${list})`).join(" + ");
   const shortened = LISTS.map((list) => `${list} = ${firstPeople(list)}`).join(", ");
-  // Overwriting what was removed would take several times as long.
+  // An encrypted database overwrites what is removed, which would take several times as long here.
   store.db.pragma("secure_delete = OFF");
   store.transaction(() => {
     store.stmt(`UPDATE messages SET ${shortened} WHERE ${length} > ${LONG_BYTES}`).run();

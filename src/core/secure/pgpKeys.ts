@@ -162,7 +162,7 @@ function parseUserId(text: string): PgpUserId {
   return { name: name.trim().replace(/^"|"$/g, ""), email: email.trim().toLowerCase() };
 }
 
-export function userIdsOf(key: Key): PgpUserId[] {
+function userIdsOf(key: Key): PgpUserId[] {
   return key.getUserIDs().map(parseUserId);
 }
 

@@ -132,7 +132,7 @@ export class Watchdog {
   private onAnswer(): void {
     this.isWaiting = false;
     const busyMs = Math.max(0, ...this.threads.map((thread) => thread.busyMs));
-    // The page may answer several questions at once.
+    // Only the first of several answers tells of a delay, and none from the page that replaces a killed one.
     if (this.cause && busyMs > 0) this.window.onDelay({ note: this.heldUpBy, busyMs });
     this.cause = null;
     this.window.onUnresponsive(false);

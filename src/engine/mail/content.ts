@@ -20,9 +20,10 @@ const rereadAt = new Map<string, number>();
 /** A message without its text isn't read again sooner: a hostile one can occupy the parser for minutes. */
 const NEXT_REREAD_MS = 60_000;
 
-/** Loads bodies and attachments from local storage if possible, otherwise through the account's worker. */
-
-/** Leaves out HTML that has hung the page before, unless `withHeavyFormatting` is set. */
+/**
+ * Loads a message's body and attachments from local storage if possible, otherwise through the account's worker. Leaves
+ * out HTML that has hung the page before, unless `withHeavyFormatting` is set.
+ */
 export async function loadMessageContent(
   context: EngineContext,
   id: string,

@@ -43,6 +43,29 @@ it("limits what a sender can make every list hold", () => {
   expect([listed.messageId?.length, listed.threadId.length]).toEqual([1000, 1000]);
 });
 
+it.each([
+  [
+    "an endless address",
+    `Eve <${"x".repeat(5000)}@x>`,
+    { name: "Eve", address: `${"x".repeat(5000)}@x` },
+    null,
+  ],
+  [
+    "the name of the first of two senders",
+    "=?utf-8?q?Zo=C3=AB?= <zoe@x>, Bob <bob@x>",
+    { name: "Zoë", address: "zoe@x" },
+    { name: "Zoë", email: "zoe@x" },
+  ],
+])("reading a sender again doesn't change %s", async (_, field, listed, expected) => {
+  const client = {
+    async *fetch() {
+      yield fetched({ envelope: { from: [listed] }, headers: Buffer.from(`From: ${field}\r\n`) });
+    },
+  };
+  const [mail] = await fetchEnvelopes(client as unknown as ImapFlow, aFolder("me", "archive"), [7]);
+  expect(mail?.from).toEqual(expected);
+});
+
 it("doesn't mistake another message's flag change for the message that the server can't read", async () => {
   const archive = aFolder("me", "archive");
   const refusal = Object.assign(new Error("Broken"), { responseStatus: "NO" });

@@ -48,7 +48,7 @@ export function MailFrame(props: MailFrameProps) {
     const { suspect } = latest.current;
     const options = { dark, isDarkGlass, quoteOpen: quoteOpen.current };
     const shown = withSuspect(suspect, () => showFrame(container.current!, body, options));
-    const unmark = suspectMailFrame(shown.doc, suspect);
+    const stopSuspecting = suspectMailFrame(shown.doc, suspect);
     frame.current = shown;
     const stopHandling = handleFrameInput(shown, {
       onInteract: () => latest.current.onInteract(),
@@ -59,7 +59,7 @@ export function MailFrame(props: MailFrameProps) {
     return () => {
       shown.stopTrackingHeight();
       stopHandling();
-      unmark();
+      stopSuspecting();
     };
   }, [body, dark, isDarkGlass, toggleQuote]);
 

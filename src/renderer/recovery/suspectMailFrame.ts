@@ -5,7 +5,7 @@ import { suspectUntil, suspectUntilPainted } from "./suspects";
 const CHANGES = ["pointerover", "pointerdown", "focusin", "toggle", "load"];
 const ANIMATION_MAX_MS = 30_000;
 
-/** Names a mail as a suspect while its frame is on screen. Returns a function that stops this. */
+/** Names a mail as a suspect whenever its frame may be drawn again. Returns a function that stops this. */
 export function suspectMailFrame(doc: Document, suspect: Suspect): () => void {
   const listening = new AbortController();
   const { signal } = listening;

@@ -53,7 +53,7 @@ function addSuspect(stage: keyof DrawingNote, suspect: Suspect): () => void {
 const nextFrame = () => (document.hidden ? Promise.resolve() : new Promise(requestAnimationFrame));
 
 /** Resolves when the page as it is now has been painted. */
-export async function waitUntilPainted(): Promise<void> {
+async function waitUntilPainted(): Promise<void> {
   for (let frame = 0; frame < FRAMES_UNTIL_PAINTED; frame++) await nextFrame();
 }
 

@@ -18,7 +18,7 @@ export interface LoadingActions {
   loadMore(): Promise<void>;
 }
 
-/** The rows on the screen. While another view loads, they are still those of the view before. */
+/** The rows on the screen. While another view loads, they are still those of the previous view. */
 export const shownRows = ({ messages, previousRows }: ViewState) => previousRows ?? messages;
 
 export function loadingActions(set: SetStore, get: GetStore): LoadingActions {

@@ -131,7 +131,7 @@ test("a key pressed after moving to the next mail never toggles the previous one
 test("the snooze dialog keeps its keys from the mail behind it, and refuses a partly typed time", async () => {
   await openPage();
   await page.locator("[data-id]").first().waitFor();
-  await press("j", "b", "e", "Tab", "Tab");
+  await press("j", "b", "e");
   await page
     .locator("button:focus")
     .filter({ hasText: /Later today|Tomorrow/ })

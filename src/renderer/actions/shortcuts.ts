@@ -83,9 +83,10 @@ export function shortcutFor(event: KeyboardEvent): Shortcut | undefined {
 
 function openRow(event: KeyboardEvent, step: 1 | -1): void {
   event.preventDefault();
-  const { messages, activeId, setActive, loadMore } = store();
+  const { messages, activeId, anchorId, setActive, loadMore } = store();
   if (messages.length === 0) return;
-  const at = messages.findIndex((row) => row.id === activeId);
+  // In a narrow window, the user has gone back to the list, and goes on from the message that was open last.
+  const at = messages.findIndex((row) => row.id === (activeId ?? anchorId));
   if (step === 1 && at === messages.length - 1) void loadMore();
   const next = at < 0 ? 0 : Math.min(messages.length - 1, Math.max(0, at + step));
   setActive(messages[next]!.id);

@@ -67,6 +67,9 @@ const styled = (style: string) => (element: Element) => setStyle(element, style)
 const styleBlock = (element: HTMLElement) => setStyle(element, "margin:0", styleMap(element, BLOCK_PROPS));
 const styleList = styled("margin:0;padding-left:28px");
 
+/** Wider pictures in a table may shrink, so that they fit on a phone. */
+const PICTURE_IN_CELL_MAX = 300;
+
 const STYLERS: Record<string, (element: HTMLElement, cellFont: string) => void> = {
   p(element) {
     styleBlock(element);
@@ -104,7 +107,9 @@ const STYLERS: Record<string, (element: HTMLElement, cellFont: string) => void> 
   th: (element, font) => styleCell(element, font, `;${SENT_HEADER_CELL_STYLE}`),
   img(element) {
     const width = Number.parseInt(element.getAttribute("width") ?? "", 10);
-    const size = `${width > 0 ? `width:${width}px;` : ""}max-width:100%;height:auto`;
+    // In a table, a maximum in percent would let the column shrink its pictures to nothing.
+    const mayShrink = width > PICTURE_IN_CELL_MAX || !element.closest("td, th");
+    const size = `${width > 0 ? `width:${width}px;` : ""}${mayShrink ? "max-width:100%;" : ""}height:auto`;
     setStyle(element, size, styleMap(element, ["max-height"]));
     element.setAttribute("border", "0");
     if (!element.hasAttribute("alt")) element.setAttribute("alt", "");

@@ -15,8 +15,10 @@ export interface WrittenFrame {
   stopTrackingHeight: () => void;
 }
 
-/** The frames of the mail that is shown. */
-export const openFrames = () => [...document.querySelectorAll<HTMLIFrameElement>("iframe.mail-frame")];
+/** The frames of the mail that is shown, without the one that is laid out in advance. */
+export const openFrames = () => [
+  ...document.querySelectorAll<HTMLIFrameElement>("iframe.mail-frame:not([inert] *)"),
+];
 
 export const foldLabels = () => ({
   show: t("reading.showEarlier"),

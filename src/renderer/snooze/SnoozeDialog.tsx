@@ -66,10 +66,11 @@ export function SnoozeDialog() {
       }
     >
       <div className="-mx-2 flex flex-col">
-        {offeredPresets(new Date()).map(({ id, until }) => (
+        {offeredPresets(new Date()).map(({ id, until }, position) => (
           <button
             key={id}
             type="button"
+            data-autofocus={position === 0 ? "" : undefined}
             onClick={() => snoozeUntil(until)}
             className="flex items-center justify-between gap-4 rounded-md px-2 py-2 text-left hover:bg-hover"
           >

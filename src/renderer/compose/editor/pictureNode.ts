@@ -51,8 +51,9 @@ function parseSource(element: HTMLElement): string {
 export const SizedImage = Image.extend({
   addAttributes: () => ({
     src: { default: null, parseHTML: parseSource },
-    alt: { default: null },
-    title: { default: null },
+    // Otherwise the toolkit would turn "2026" into a number.
+    alt: { default: null, parseHTML: (element) => element.getAttribute("alt") },
+    title: { default: null, parseHTML: (element) => element.getAttribute("title") },
     width: { default: null, parseHTML: parseWidth, renderHTML: ({ width }) => widthAttrs(width) },
     height: { default: null, parseHTML: parseHeight, renderHTML: ({ height }) => heightAttrs(height) },
   }),

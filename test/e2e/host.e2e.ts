@@ -221,7 +221,10 @@ test("closing the window leaves the program running if there is a tray, and quit
   await expect.poll(hasTray).toBe(false);
   const ended = once(program.core, "exit");
   await close();
+  const closedAt = performance.now();
   expect(await ended).toEqual([0, null]);
+  // Takes a fraction of a second, unless the core has to give up on a window that doesn't close.
+  expect(performance.now() - closedAt).toBeLessThan(15_000);
   program = await start();
 });
 

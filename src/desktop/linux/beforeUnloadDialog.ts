@@ -7,6 +7,8 @@ import { PAGE_ORIGIN } from "./pageServer";
  */
 export class BeforeUnloadDialog {
   isOpen = false;
+  /** Settles when the browser has closed the last dialog. Until then, it ignores requests to close the page. */
+  closed: Promise<unknown> = Promise.resolve();
   private navigatingTo: string | null = null;
 
   /** `decideClose` is called when the user closes the window; false keeps it open. */
@@ -22,15 +24,15 @@ export class BeforeUnloadDialog {
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id === mainFrame) this.navigatingTo = null;
     });
-    session.on("Page.javascriptDialogOpening", ({ type }) => void this.answer(session, type));
+    session.on("Page.javascriptDialogOpening", ({ type }) => this.answer(session, type));
   }
 
-  private async answer(session: DevToolsSession, type: string): Promise<void> {
+  private answer(session: DevToolsSession, type: string): void {
     this.isOpen = true;
     const accept = type === "beforeunload" && this.decideLeave();
     this.isOpen = false;
     this.navigatingTo = null;
-    await session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
+    this.closed = session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
   }
 
   private decideLeave(): boolean {

@@ -137,9 +137,14 @@ export class BrowserWindow implements MainWindow {
   close(): void {
     this.closing = true;
     // Close the page rather than the browser, so that it can still hand over unsaved work.
-    if (this.session) this.session.send("Page.close").catch(() => {});
+    if (this.session) void this.closePage(this.session);
     else if (this.browser) this.browser.devTools.browserSession.send("Browser.close").catch(() => {});
     else this.markClosed();
+  }
+
+  private async closePage(session: DevToolsSession): Promise<void> {
+    await this.beforeUnloadDialog.closed;
+    await session.send("Page.close").catch(() => {});
   }
 
   setBackground(colour: string): void {

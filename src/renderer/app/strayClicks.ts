@@ -21,7 +21,10 @@ export function ignoreStrayClicks(): void {
     // `detail` counts the clicks at one place, but starts from 1 again after a third.
     const isNext = event.detail > 1 || last.detail === 3;
     const isQuick = isNext && event.timeStamp - last.timeStamp < DOUBLE_CLICK_MS;
-    isStray = isQuick && (control !== pressed || control?.closest(ACTS_ONCE) != null);
+    const isOther = control !== pressed;
+    // "Undo" can appear where "Send" was, and even a slow double click isn't meant for it.
+    const hitsNewNotice = event.detail > 1 && isOther && control?.closest("[data-notice]") != null;
+    isStray = hitsNewNotice || (isQuick && (isOther || control?.closest(ACTS_ONCE) != null));
     if (!isStray) pressed = control;
     last = event;
     // Some controls already act when the mouse button goes down.

@@ -44,7 +44,11 @@ function SearchBox() {
   const field = useRef<HTMLInputElement>(null);
 
   useEffect(() => {
-    const focus = () => field.current?.focus();
+    // Selects the previous search, so that typing replaces it.
+    const focus = () => {
+      field.current?.focus();
+      field.current?.select();
+    };
     window.addEventListener(FOCUS_SEARCH_EVENT, focus);
     return () => window.removeEventListener(FOCUS_SEARCH_EVENT, focus);
   }, []);

@@ -93,6 +93,7 @@ function Bar({ children }: { children: ReactNode }) {
   return (
     <div
       role="status"
+      data-notice=""
       className="animate-rise pointer-events-auto flex max-w-[min(36rem,100%)] flex-wrap items-center gap-x-2 gap-y-1 rounded-lg bg-ink px-4 py-1 text-sm text-surface shadow-float has-[button]:pr-2"
     >
       {children}

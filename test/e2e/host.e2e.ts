@@ -146,11 +146,15 @@ test("without its terminal the program goes on, and when told to, quits with eve
   expect(await ended).toEqual([0, null]);
 
   program = await start();
+  expect(await draftTexts()).toEqual(["Half a letter"]);
+});
+
+async function draftTexts(): Promise<string[]> {
   const [account] = await program.ask("accounts", "list");
   const drafts = (await program.ask("folders", "list", account!.id)).find(({ role }) => role === "drafts")!;
   const letters = await program.ask("messages", "list", { folderId: drafts.id });
-  expect(letters.map(({ snippet }) => snippet)).toEqual(["Half a letter"]);
-});
+  return letters.map(({ snippet }) => snippet);
+}
 
 test("a received file is saved byte for byte", async () => {
   const sent = randomBytes(300_000);
@@ -219,6 +223,8 @@ test("closing the window leaves the program running if there is a tray, and quit
 
   panel.close();
   await expect.poll(hasTray).toBe(false);
+  await program.page.keyboard.press("c");
+  await program.page.locator(".tiptap").pressSequentially("Another letter");
   const ended = once(program.core, "exit");
   await close();
   const closedAt = performance.now();
@@ -226,6 +232,7 @@ test("closing the window leaves the program running if there is a tray, and quit
   // Takes a fraction of a second, unless the core has to give up on a window that doesn't close.
   expect(performance.now() - closedAt).toBeLessThan(15_000);
   program = await start();
+  expect(await draftTexts()).toContain("Another letter");
 });
 
 test("a second start during a background start shows the window", async () => {

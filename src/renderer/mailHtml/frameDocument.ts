@@ -1,7 +1,7 @@
 import { escapeHtml } from "../../common/escapeHtml";
 import { type FoldLabels, foldMarkup, QUOTE_FOLD_CSS } from "./foldMarkup";
 import type { BodyPieces } from "./foldQuotes";
-import { NO_FILTERS_CSS } from "./heavyStyles";
+import { OVERRIDES_CSS } from "./heavyStyles";
 import type { CleanBody } from "./prepareBody";
 
 /** The white page that mail is written for, and the dark ones it is adapted to. */
@@ -19,7 +19,7 @@ body {
 :root > body { height: auto !important; min-height: 0 !important; overflow: visible !important; }
 /* The page has its margin already. */
 body > p:first-child, body > div:first-child > p:first-child { margin-top: 0; }
-${NO_FILTERS_CSS}
+${OVERRIDES_CSS}
 /* A percentage would let a table shrink its pictures to nothing. Pictures that stay too wide are fitted later. */
 img:where(:not(table *, [height], [style*="height" i])) { max-width: 100%; }
 /* The placeholder for a blocked picture is a square dot: stretched to a column's width it would fill the screen. */

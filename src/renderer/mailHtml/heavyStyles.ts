@@ -3,7 +3,7 @@
  * replaces a page that hangs.
  */
 
-const HEAVY = {
+const OVERRIDDEN = {
   // Nested blurs stall the process that paints the whole window, where a hang is hard to trace to its mail.
   filter: "none",
   "backdrop-filter": "none",
@@ -12,12 +12,12 @@ const HEAVY = {
 };
 
 /** Important rules in the first layer override even the important rules of the mail's own style sheets. */
-export const NO_FILTERS_CSS = `@layer nuvelo { * { ${Object.entries(HEAVY)
+export const OVERRIDES_CSS = `@layer nuvelo { * { ${Object.entries(OVERRIDDEN)
   .map(([name, value]) => `${name}: ${value} !important;`)
   .join(" ")} } }`;
 
 /** Names with escaped letters count, too. */
-const MAY_BE_HEAVY = /shadow|filter|mask|svg|\\/i;
+const MAY_BE_OVERRIDDEN = /shadow|filter|mask|svg|\\/i;
 
 /** These selectors make the browser scan each element's siblings or descendants again for every rule. */
 const HEAVY_SELECTOR = /~(?!=)|:has\(| of /;
@@ -29,8 +29,8 @@ export function removeHeavyStyles(body: HTMLElement): void {
     element.textContent = withoutHeavyValues(withoutHeavyRules(element.textContent));
   }
   for (const element of body.querySelectorAll<HTMLElement>("[style]")) {
-    if (!MAY_BE_HEAVY.test(element.getAttribute("style")!)) continue;
-    for (const name of Object.keys(HEAVY)) element.style.removeProperty(name);
+    if (!MAY_BE_OVERRIDDEN.test(element.getAttribute("style")!)) continue;
+    for (const name of Object.keys(OVERRIDDEN)) element.style.removeProperty(name);
     element.setAttribute("style", withoutHeavyValues(element.style.cssText));
   }
 }

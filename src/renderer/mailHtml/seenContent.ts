@@ -8,7 +8,7 @@ import { HEIGHT_MIN_PX, readVisibleWords } from "./visibleWords";
  */
 
 /** What can be seen of a mail, in the order of its elements. */
-export interface SeenContent {
+interface SeenContent {
   texts: string[];
   pictures: boolean[];
 }

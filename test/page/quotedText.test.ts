@@ -151,6 +151,11 @@ test.each([
     /<p dir="rtl">.*שלום.*12.*34.*\u2066\+972 50 1\u2069.*<table[^>]* dir="rtl".*תה.*dir="ltr".*Tea/,
   ],
   [
+    "the direction that a phone leaves to the text",
+    '<body dir="auto"><div>שלום</div><div dir="auto">תודה.</div><div dir="auto">Bye</div></body>',
+    /<p dir="rtl">שלום<\/p><p dir="rtl">תודה\.<\/p><p(?: dir="ltr")?>Bye<\/p>/,
+  ],
+  [
     "only the visible part of a number, and what a style sheet strikes out",
     `<style>.old { text-decoration: line-through }</style>
      <p>Pay 100<span style="display: inline-block; width: 0; overflow: hidden; vertical-align: bottom">0</span> <span class="old">50</span></p>`,

@@ -131,11 +131,8 @@ test("a key pressed after moving to the next mail never toggles the previous one
 test("the snooze dialog keeps its keys from the mail behind it, and refuses a partly typed time", async () => {
   await openPage();
   await page.locator("[data-id]").first().waitFor();
-  await press("j", "b", "e");
-  await page
-    .locator("button:focus")
-    .filter({ hasText: /Later today|Tomorrow/ })
-    .waitFor();
+  await press("j", "b", "e", "ArrowDown", "ArrowDown", "ArrowDown");
+  await page.locator("button:focus").filter({ hasText: "Next week" }).waitFor();
   await page.getByLabel("Pick date and time").press("Backspace");
   await page.getByRole("dialog").getByRole("button", { name: "Snooze", exact: true }).click();
   await page.getByRole("alert").getByText("Pick a time in the future.").waitFor();

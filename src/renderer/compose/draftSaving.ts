@@ -18,9 +18,11 @@ function isWorthKeeping({ to, subject, attachments }: Draft, { state }: Editor):
   return to.length > 0 || subject !== "" || attachments.length > 0 || hasUserContent(state.doc);
 }
 
-/** Whether nothing was written in an answer or forward, so that it has only what it came with. */
-const isUntouchedAnswer = ({ wasChanged, current }: OpenDraft, { state }: Editor): boolean =>
-  !wasChanged && current.quoted !== undefined && state.doc.firstChild?.textContent.trim() === "";
+/** Whether nothing was written in a new answer or forward, so that it has only what it came with. */
+function isUntouchedAnswer({ wasChanged, current }: OpenDraft, { state }: Editor): boolean {
+  const isNewAnswer = current.quoted !== undefined && !current.sendError;
+  return isNewAnswer && !wasChanged && state.doc.firstChild?.textContent.trim() === "";
+}
 
 /**
  * Saves while the user writes, and once more when the compose window or the app closes. Returns the error for

@@ -31,7 +31,7 @@ interface EditorCallbacks {
 /** An editor's content as HTML and text, in the form that a draft stores. */
 export const contentOf = (editor: Editor) => documentContent(editor.state.doc);
 
-/** Where the cursor was in each letter that was closed. Whoever undoes sending or closing a letter writes on there. */
+/** Where the cursor was last in each letter, so that the user writes on there when it opens again. */
 const lastCursors = new Map<string, number>();
 
 /** The text editor of one compose window, which keeps the draft up to date with every change. */

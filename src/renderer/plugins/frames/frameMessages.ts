@@ -29,6 +29,9 @@ import {
 } from "./trafficLimits";
 import { hasRecentClick } from "./uiLimits";
 
+/** How long the report of a click may take. */
+const CLICK_REPORT_MS = 100;
+
 /**
  * Relays messages between the plug-ins' frames, this window and the core. Starts once and runs for the
  * lifetime of the page.
@@ -118,12 +121,22 @@ async function handleRequest(
   const envelope = { nuvelo: RPC_PROTOCOL, type: "response", id: request.id } as const;
   try {
     const { response, rendererOp } = await runWithinByteLimit(frame, size, () =>
-      runWithinCallLimit(frame, () => mail.plugins.rpc(frame.pluginId, request, contextOf(frame))),
+      runWithinCallLimit(frame, () => callCore(frame, request)),
     );
     return rendererOp ? { ...envelope, result: (await runRendererOp(frame, rendererOp)) ?? null } : response;
   } catch (error) {
     return { ...envelope, error: asRpcError(error) };
   }
+}
+
+/** The click that allows a request is reported through another port, and can arrive a moment after the request. */
+async function callCore(frame: RegisteredFrame, request: RpcRequest) {
+  const call = () => mail.plugins.rpc(frame.pluginId, request, contextOf(frame));
+  const hadClick = hasRecentClick(frame.pluginId);
+  const reply = await call();
+  if (hadClick || reply.response.error?.code !== RPC_ERRORS.NOT_AVAILABLE) return reply;
+  await new Promise((resolve) => setTimeout(resolve, CLICK_REPORT_MS));
+  return hasRecentClick(frame.pluginId) ? call() : reply;
 }
 
 function asRpcError(error: unknown): RpcError {

@@ -6,7 +6,7 @@ import { PictureBombRemover } from "../../mailHtml/pictureBombs";
 import { copyBlockColoursToText } from "./blockColours";
 import { convertGapsToSpaces } from "./gaps";
 import { splitWhereNumbersJump } from "./numberedLists";
-import { applyStyles, readQuotedMail } from "./quotedMail";
+import { applyStyles, readQuotedMail } from "./quotes/quotedMail";
 import { INCOMING_QUOTE } from "./readableColours";
 
 /** Elements that the editor would run together with their neighbours. */

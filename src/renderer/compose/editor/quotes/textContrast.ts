@@ -1,6 +1,6 @@
-import { Backgrounds, COLOUR_STOP, computedColour } from "./backgrounds";
-import { blendOver, type Rgba, WHITE } from "./colours";
-import { openFrames } from "./mailFrames";
+import { Backgrounds, COLOUR_STOP, computedColour } from "../../../mailHtml/backgrounds";
+import { blendOver, type Rgba, WHITE } from "../../../mailHtml/colours";
+import { openFrames } from "../../../mailHtml/mailFrames";
 
 /** Of 255, in at least one of red, green and blue. Nobody can read paler text. */
 const DIFFERENCE_MIN = 9;

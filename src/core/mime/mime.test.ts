@@ -119,6 +119,40 @@ describe("reading", () => {
     expect(attachments[0]?.content.toString()).toBe("สวัสดี");
   });
 
+  const QUOTED = "Content-Transfer-Encoding: quoted-printable";
+  test.each([
+    ["Western letters", ["Content-Type: text/plain"], "\xa37,000 in D\xfcsseldorf", "£7,000 in Düsseldorf"],
+    ["encoded ones", ["Content-Type: text/plain", QUOTED], "It=92s 5 =80", "It’s 5 €"],
+    ["what is called ASCII", ["Content-Type: text/plain; charset=us-ascii"], "P\xe1draig", "Pádraig"],
+    ["Thai", [], "\xca\xc7\xd1\xca\xb4\xd5", "สวัสดี"],
+    ["a cut-off text in UTF-8", [], "\xe0\xb8\xaa\xe0\xb8\xa7\xe0\xb8", "สว\ufffd"],
+    [
+      "the charset that HTML has inside",
+      ["Content-Type: text/html", QUOTED],
+      "<meta charset=3Dkoi8-r>=E4=C1",
+      "<meta charset=koi8-r>Да",
+    ],
+  ])("a text without a charset: %s", async (_, header, bytes, text) => {
+    const mail = await parseRfc822(Buffer.from([...header, "", bytes].join("\r\n"), "latin1"), "m");
+    expect(mail.html ?? mail.text).toBe(text);
+  });
+
+  test("only texts without a charset are read in another one, and files stay as they are", async () => {
+    const part = (header: string, bytes: string) => ["--b", `Content-Type: text/plain${header}`, "", bytes];
+    const message = [
+      "Content-Type: multipart/mixed; boundary=b",
+      "",
+      ...part("; charset=windows-874", "\xca\xc7\xd1\xca\xb4\xd5"),
+      ...part("; charset=utf-8", "\xc3\xa9"),
+      ...part("", "J\xfcrgen"),
+      ...part("\r\nContent-Disposition: attachment", "J\xfcrgen"),
+      "--b--",
+    ];
+    const mail = await parseRfc822(Buffer.from(message.join("\r\n"), "latin1"), "m");
+    expect(mail.text?.split(/\s+/)).toEqual(["สวัสดี", "é", "Jürgen"]);
+    expect(Buffer.from(mail.attachments[0]!.content).toString("latin1")).toBe("J\xfcrgen");
+  });
+
   test("consecutive text and HTML parts both appear in each body", async () => {
     const part = (type: string, text: string) => ["--b", `Content-Type: text/${type}`, "", text];
     const below = await parse(

@@ -11,7 +11,7 @@ import { newId } from "../ids";
 import { inSlices } from "../turns";
 import { parseAuthResults } from "./authResults";
 import { type BodyTexts, extractBodyTexts } from "./bodyTexts";
-import { withUtf8Headers } from "./headerCharset";
+import { toUtf8 } from "./charsets";
 import { messageIdsIn, withoutBrackets } from "./messageId";
 import { readableStart } from "./readableStart";
 
@@ -54,13 +54,16 @@ export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Prom
   // Imported on first use, so that it doesn't delay the window at start-up.
   const { simpleParser } = await import("mailparser");
   const readable = await readableStart(raw);
-  const decoded = await withUtf8Headers(readable);
-  const mail = await simpleParser(Readable.from(inSlices(decoded), { objectMode: false }), {
-    keepCidLinks: true,
-    skipHtmlToText: true,
-    skipTextLinks: true,
-    maxChildNodes: Number.POSITIVE_INFINITY,
-  });
+  const read = (message: Uint8Array) =>
+    simpleParser(Readable.from(inSlices(message), { objectMode: false }), {
+      keepCidLinks: true,
+      skipHtmlToText: true,
+      skipTextLinks: true,
+      maxChildNodes: Number.POSITIVE_INFINITY,
+    });
+  let mail = isUtf8(readable) ? await read(readable) : null;
+  // An encoded text shows only now that it isn't UTF-8.
+  if (!mail || `${mail.text}${mail.html}`.includes("\ufffd")) mail = await read(await toUtf8(readable));
   const isMixed = Boolean(mail.html && mail.text) && !hasAlternatives(raw);
   const html = (isMixed ? decodeNumericReferences(mail.html || "") : mail.html) || null;
   const text = isMixed ? htmlToText(html!) : mail.text || null;

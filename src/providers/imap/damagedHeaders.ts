@@ -2,7 +2,7 @@ import type { ImapFlow, MessageStructureObject } from "imapflow";
 import addressParser from "nodemailer/lib/addressparser";
 import type { EmailAddress, MessageEnvelope } from "../../common/records/messages";
 import { parseHeaderFields } from "../../core/categories/headers";
-import { decodeHeader } from "../../core/mime/headerCharset";
+import { decodeHeader } from "../../core/mime/charsets";
 import { toListedPeople, toListedText } from "./listedText";
 import { uidSets } from "./uids";
 

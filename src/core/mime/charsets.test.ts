@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { decodeHeader } from "./headerCharset";
+import { decodeHeader } from "./charsets";
 
 /** Thai letters as TIS-620 has them, and all others as Western programs wrote them. */
 const bytes = (text: string) =>

@@ -26,7 +26,7 @@ const peopleIn = ({ from, to, cc, bcc, replyTo }: MessageEnvelope) =>
 
 /** Of "Bob @ Firm <bob@firm.example>", some servers take "Bob@Firm" for the address. */
 function isSenderMisread({ from, categoryHints }: MessageEnvelope): boolean {
-  const field = categoryHints?.headers?.from ?? "";
+  const field = (categoryHints?.headers?.from ?? "").replace(/\s/g, "");
   return /<[^<>]+>/.test(field) && !field.includes(`<${from?.email}>`);
 }
 

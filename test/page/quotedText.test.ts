@@ -64,6 +64,7 @@ const SHEETS = [
   ".k { -webkit-text-fill-color: transparent }",
   ".k { clip-path: inset(100%) }",
   "@keyframes h { to { opacity: 0 } } .k { animation: h 1ms forwards }",
+  ".k { content-visibility: hidden }",
   // The reader overrides this.
   ".k { mask: linear-gradient(transparent, transparent) }",
 ];
@@ -129,6 +130,8 @@ const HONEST = {
     <table><tr>${"<td nowrap>Column of figures</td>".repeat(30)}<td>End</td></tr></table>
     <div style="overflow: hidden; width: 400px"><pre style="height: 50px; overflow: auto; white-space: pre">${"word ".repeat(200)}\n\n\n\nend</pre></div>
     <table dir="rtl"><tr>${"<td nowrap>עמודה של מספרים</td>".repeat(30)}</tr></table>`,
+  "what stands beside a very wide picture": `
+    <table><tr><td><img src="cid:x" width="4000" height="99"></td><td>Beside</td></tr></table>`,
   "a long address that has no room": `<table><tr><td>https://x.test/${"0f3a9c".repeat(90)}</td><td>Beside</td></tr></table>`,
 };
 
@@ -175,6 +178,11 @@ test.each([
     "pictures that the reader shows, and no others",
     `<div style="overflow: hidden"><img src="cid:a"></div><div style="max-height: 0; overflow: hidden"><img src="cid:b"></div><img src="cid:b" width="0" height="0"><p>End</p>`,
     /^(?!.*cid:b).*cid:a.*End/,
+  ],
+  [
+    "the pronunciation of a word in brackets",
+    "<ruby>送<rp>(</rp><rt>おく</rt><rp>)</rp>り<rt></rt>仮<rt>が</rt></ruby>",
+    /送\(おく\)り仮\(が\)/,
   ],
   ["the alternative text of a picture", '<p>a<img src="cid:x" alt="Logo"></p>', /alt="Logo"/],
 ])("a quote keeps %s", async (_, html, quoted) => {

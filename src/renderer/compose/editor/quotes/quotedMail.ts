@@ -24,6 +24,11 @@ export function readQuotedMail(html: string): HTMLElement {
     addEmptyLines(spaced);
   });
   isolateNumbers(body);
+  // The editor can't put the pronunciation above a word, so it follows the word.
+  for (const reading of body.querySelectorAll("rt:not(:empty)")) {
+    reading.prepend("(");
+    reading.append(")");
+  }
   removeSwitchedOff(body);
   // `disarmTracking` leaves the first kind in the place of the app's own tracking pixels. Other senders use the second.
   for (const pixel of body.querySelectorAll('img:is([data-zm47-pixel], [width="0"][height="0"])'))

@@ -10,6 +10,11 @@ export function isIp(host: string): boolean {
   return /^[0-9]{1,3}(?:\.[0-9]{1,3}){3}$/.test(text) || (text.includes(":") && /^[0-9a-f:.]+$/i.test(text));
 }
 
+const PRIVATE_IP = /^(?:0|10|127|169\.254|192\.168|172\.(?:1[6-9]|2\d|3[01]))\.|^(?:::1$|f[cd]|fe80)/i;
+
+/** Whether an IP address is in this computer or its network. */
+export const isPrivateIp = (ip: string): boolean => PRIVATE_IP.test(withoutBrackets(ip));
+
 /** The address with its domain in ASCII, the form that every server accepts. */
 export function withAsciiDomain(address: string): string {
   const at = address.lastIndexOf("@") + 1;

@@ -16,7 +16,8 @@ export type RiskReasonCode =
 
 export interface RiskReason {
   code: RiskReasonCode;
-  level: "caution" | "danger";
+  /** "none" is no warning, but the sender may still be forged. */
+  level: RiskLevel;
   /** The finding: a domain, a name or a file. For `link-mismatch`, "shown → real". */
   detail?: string;
 }

@@ -1,7 +1,7 @@
 import { domainOfEmail } from "../../common/addresses";
 import type { HeaderMap } from "../../common/records/categories";
 import type { AuthResults, EmailAddress } from "../../common/records/messages";
-import { isIp, registrableDomain, withAsciiDomain } from "../domains";
+import { isIp, isPrivateIp, registrableDomain, withAsciiDomain } from "../domains";
 
 /** Microsoft's servers leave their name out of the field. */
 const MICROSOFT_DOMAIN = "outlook.com";
@@ -121,6 +121,22 @@ export function findFailedAuthCheck({ dmarc, spf, dkim }: AuthResults): keyof Au
 }
 
 /**
+ * Whether a mail failed only DMARC checks whose policy asks for no action. Servers write it as "p=none", "policy=none" or
+ * "action=none". A domain can have a stricter one for its subdomains ("sp").
+ */
+export function asksForNoAction(headers: HeaderMap, senderHost: string): boolean {
+  const failures = headers["authentication-results"]?.match(/\bdmarc=fail\b[^;\n]*/gi) ?? [];
+  const isSubdomain = registrableDomain(senderHost) !== senderHost;
+  return (
+    failures.length > 0 &&
+    failures.every(
+      (failure) =>
+        /\b(?:p|policy|action)=none\b/i.test(failure) && !(isSubdomain && /\bsp=(?!none)/i.test(failure)),
+    )
+  );
+}
+
+/**
  * The results of a field (RFC 8601). Each follows a semicolon. The same words elsewhere may be the sender's, since
  * servers copy addresses and names into comments and properties.
  */
@@ -200,7 +216,6 @@ function fieldsByReceiver(fields: readonly Field[]) {
 
 const IPV4 = /(?<![\d.])\d{1,3}(?:\.\d{1,3}){3}(?![\d.])/g;
 const IPV6 = /(?<![\da-f:.])(?:[\da-f]{1,4}:+){2,7}[\da-f]{1,4}/gi;
-const PRIVATE = /^(?:0|10|127|169\.254|192\.168|172\.(?:1[6-9]|2\d|3[01]))\.|^(?:::1$|f[cd]|fe80)/i;
 
 /** Whether a hop may have come from the internet. Inside a provider's network, servers give private addresses or none. */
 function cameFromOutside(received: string): boolean {
@@ -208,7 +223,7 @@ function cameFromOutside(received: string): boolean {
   if (sender === undefined) return false;
   const addresses = [...(sender.match(IPV4) ?? []), ...(sender.match(IPV6) ?? [])];
   if (addresses.length === 0) return `${sender}${receiver}`.includes(".");
-  return addresses.some((address) => !PRIVATE.test(address));
+  return addresses.some((address) => !isPrivateIp(address));
 }
 
 function authservDomain({ value }: Field): string {

@@ -51,12 +51,14 @@ const ALIKE_MAX = 20;
 /** The name of a file or a host can be as long as a book, and the window holds the verdict on every listed message. */
 const DETAIL_MAX = 300;
 
+const LEVELS: readonly RiskLevel[] = ["danger", "caution", "none"];
+
 /** The reasons found so far; the same finding counts once. */
 export class Findings {
   readonly reasons: RiskReason[] = [];
   private readonly details = new Map<RiskReasonCode, Set<string | undefined>>();
 
-  add(code: RiskReasonCode, level: RiskReason["level"], text?: string): void {
+  add(code: RiskReasonCode, level: RiskLevel, text?: string): void {
     const detail = text?.slice(0, DETAIL_MAX);
     const known = this.details.get(code) ?? new Set();
     if (known.has(detail) || known.size === ALIKE_MAX) return;
@@ -65,10 +67,8 @@ export class Findings {
   }
 
   assessment(): RiskAssessment {
-    const dangers = this.reasons.filter((reason) => reason.level === "danger");
-    const cautions = this.reasons.filter((reason) => reason.level === "caution");
-    const level: RiskLevel = dangers.length > 0 ? "danger" : cautions.length > 0 ? "caution" : "none";
-    return { level, reasons: [...dangers, ...cautions] };
+    const reasons = LEVELS.flatMap((level) => this.reasons.filter((reason) => reason.level === level));
+    return { level: reasons[0]?.level ?? "none", reasons };
   }
 }
 
@@ -93,7 +93,7 @@ export function assessRisk(input: RiskInput, context: RiskContext): RiskAssessme
   const hasAuthResults = input.auth && Object.values(input.auth).some((result) => result !== "unknown");
   const auth = hasAuthResults ? input.auth : parseAuthHeader(input.headers);
 
-  if (auth) checkAuthentication(auth, sender, findings);
+  if (auth) checkAuthentication(auth, input, sender, findings);
   checkSpamMarks(input, findings);
   if (sender.isStranger) {
     checkSenderDomain(sender, context, findings);

@@ -1,4 +1,4 @@
-import { isIp, registrableDomain } from "../domains";
+import { isIp, isPrivateIp, registrableDomain } from "../domains";
 import type { Findings, RiskInput, Sender } from "./assessRisk";
 import { isDangerousFile, isWebPageFile } from "./attachments";
 import { SHORTENERS } from "./hostLists";
@@ -23,7 +23,8 @@ export function checkLinks(input: RiskInput, sender: Sender, findings: Findings)
     const host = linkHost(link.href);
     if (!host) continue;
     if (isIp(host)) {
-      findings.add("link-ip", "danger", host);
+      // Routers and printers have no other name.
+      if (!isPrivateIp(host)) findings.add("link-ip", "danger", host);
       continue;
     }
     const domain = registrableDomain(host);

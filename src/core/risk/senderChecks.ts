@@ -1,7 +1,7 @@
 import { domainOfEmail } from "../../common/addresses";
 import type { AuthResults } from "../../common/records/messages";
 import { registrableDomain } from "../domains";
-import { findFailedAuthCheck } from "../mime/authResults";
+import { asksForNoAction, findFailedAuthCheck } from "../mime/authResults";
 import type { Findings, RiskContext, RiskInput, Sender } from "./assessRisk";
 import { BRANDS, type BrandEntry, claimedBrand, isBrandHost, normalizeName } from "./brands";
 import { FREE_MAIL } from "./hostLists";
@@ -13,15 +13,19 @@ const ONE_LETTER_OFF_MIN = 6;
 /**
  * For the user's own address, only DMARC shows that someone else sent the mail: "I have your mailbox, this
  * comes from it" is a common fraud. The other two checks also fail for mail from the user's own machines and
- * services.
+ * services. Many mailing lists add a footer, after which DMARC fails. That is no danger if the sender's domain asks for
+ * no action. Mail of stricter domains reaches a list's readers in the list's own name.
  */
 export function checkAuthentication(
   auth: AuthResults,
-  sender: Pick<Sender, "isOwn">,
+  { headers }: RiskInput,
+  sender: Sender,
   findings: Findings,
 ): void {
   const failed = findFailedAuthCheck(auth);
-  if (failed === "dmarc" || (failed && !sender.isOwn)) findings.add("auth-fail", "danger", failed);
+  if (!failed || (failed !== "dmarc" && sender.isOwn)) return;
+  const isListPost = headers?.["list-id"] && asksForNoAction(headers, sender.host);
+  findings.add("auth-fail", isListPost ? "none" : "danger", failed);
 }
 
 /** Looks for a domain that imitates a brand or someone the user knows. */

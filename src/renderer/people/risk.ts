@@ -12,10 +12,13 @@ type Settings = Pick<AppSettings, "riskWarnings"> | null | undefined;
 
 const NONE: RiskAssessment = { level: "none", reasons: [] };
 
+const mayBeForged = ({ risk }: Assessed): boolean =>
+  risk?.reasons.some(({ code }) => code === "auth-fail") ?? false;
+
 /** Whether the user marked the sender safe. Trust is by address, so mail that fails the sender check gets none. */
-function isTrustedSender({ risk, from }: Assessed, account: TrustingAccount): boolean {
-  if (!from || !account?.trustedSenders.includes(from.email.toLowerCase())) return false;
-  return !risk?.reasons.some((reason) => reason.code === "auth-fail");
+function isTrustedSender(message: Assessed, account: TrustingAccount): boolean {
+  if (!message.from || !account?.trustedSenders.includes(message.from.email.toLowerCase())) return false;
+  return !mayBeForged(message);
 }
 
 /**
@@ -52,7 +55,7 @@ export function trustRing(
 ): TrustRing | null {
   const { level } = effectiveRisk(message, account, settings);
   if (level !== "none") return level;
-  if (settings?.riskWarnings === false || !message.from) return null;
+  if (settings?.riskWarnings === false || !message.from || mayBeForged(message)) return null;
   return knownSenders.has(message.from.email.toLowerCase()) || isTrustedSender(message, account)
     ? "known"
     : null;

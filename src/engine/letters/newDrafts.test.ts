@@ -80,6 +80,15 @@ describe("replies", () => {
     expect(await quoteFor("m", "replyAll")).toMatchObject({ to: [ann], cc: [bob] });
   });
 
+  it("go to everybody even if there are more people than a row holds", async () => {
+    const people = Array.from({ length: 1200 }, (_, at) => address(`p${at}@example.net`, `Doe, P${at}`));
+    receive({ from: address("ann@example.net"), to: people.slice(0, 1000), cc: [] }, "Hello");
+    const to = people.map(({ name, email }) => `"${name}" <${email}>`).join(", ");
+    program.store.setBody({ ...program.store.getBody("m")!, headers: { to } });
+    const { cc } = await program.engine.compose.quoteFor("m", "replyAll");
+    expect(cc.map(({ email }) => email)).toEqual(people.map(({ email }) => email));
+  });
+
   it("to mail without a sender go to nobody", async () => {
     receive({ from: null, to: [address("ann@example.net")] }, "Hello");
     expect(await program.engine.compose.quoteFor("m", "reply")).toMatchObject({ to: [], cc: [] });

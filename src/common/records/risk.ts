@@ -16,7 +16,7 @@ export type RiskReasonCode =
 
 export interface RiskReason {
   code: RiskReasonCode;
-  /** "none" is no warning, but the sender may still be forged. */
+  /** "none" for what is no warning by itself. */
   level: RiskLevel;
   /** The finding: a domain, a name or a file. For `link-mismatch`, "shown → real". */
   detail?: string;

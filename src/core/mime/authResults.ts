@@ -131,7 +131,8 @@ export function asksForNoAction(headers: HeaderMap, senderHost: string): boolean
     failures.length > 0 &&
     failures.every(
       (failure) =>
-        /\b(?:p|policy|action)=none\b/i.test(failure) && !(isSubdomain && /\bsp=(?!none)/i.test(failure)),
+        /(?<![\w.-])(?:p|policy|action)=none\b/i.test(failure) &&
+        !(isSubdomain && /\bsp=(?!none)/i.test(failure)),
     )
   );
 }

@@ -102,6 +102,7 @@ test.each([
   ["post.example", 'dmarc=fail reason="SPF not aligned" header.from=post.example (policy=none)', "n"],
   ["post.example", "dmarc=fail header.from=post.example", "d"],
   ["post.example", "dmarc=fail (p=REJECT sp=NONE dis=NONE) header.from=post.example", "d"],
+  ["post.example", "dmarc=fail policy.published-subdomain-policy=none (p=reject,sp=none)", "d"],
   ["post.example", "dmarc=fail (p=reject)\nother.example; dmarc=fail (p=none)", "d"],
   ["dept.post.example", "dmarc=fail (p=NONE sp=REJECT dis=REJECT) header.from=dept.post.example", "d"],
 ])("a mailing list's post from %s with %s", (host, result, level) => {

@@ -2,7 +2,7 @@ import { domainOfEmail } from "../../common/addresses";
 import { MAIL_PRESETS } from "../../common/mailPresets";
 import type { Account, AuthKind, FolderRole, ProviderKind } from "../../common/records/accounts";
 import type { OutboxKind } from "../../common/records/outbox";
-import type { CapabilityFlags, MailPreset, SyncStatus } from "../../common/records/sync";
+import type { CapabilityFlags, SyncStatus } from "../../common/records/sync";
 import type { EngineContext } from "../context";
 
 /** An account's state, without anything that identifies its owner. */
@@ -38,8 +38,7 @@ function presetOf({ provider, imap, email }: Account): string {
   if (provider !== "imap") return provider;
   const host = imap?.host.toLowerCase();
   const domain = domainOfEmail(email);
-  const presets: readonly MailPreset[] = MAIL_PRESETS;
-  const preset = presets.find(
+  const preset = MAIL_PRESETS.find(
     ({ id, imap, domains }) => id !== "other" && (imap?.host === host || domains.includes(domain)),
   );
   return preset?.id ?? "other";

@@ -1,13 +1,12 @@
 import { Resolver } from "node:dns/promises";
 import { domainOfEmail } from "../../common/addresses";
-import { MAIL_PRESETS, server } from "../../common/mailPresets";
+import { ICLOUD, server, YAHOO } from "../../common/mailPresets";
 import type { DiscoveryResult } from "../../common/records/sync";
 
 const MX_TIMEOUT_MS = 4000;
 
 type KnownProvider = Omit<DiscoveryResult, "confident">;
 
-const [, , YAHOO, ICLOUD] = MAIL_PRESETS;
 const GMAIL: KnownProvider = { provider: "gmail" };
 const MICROSOFT: KnownProvider = { provider: "microsoft" };
 const ZOHO: KnownProvider = {

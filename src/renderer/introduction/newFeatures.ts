@@ -27,40 +27,40 @@ interface Feature {
   help: string;
   icon: LucideIcon;
   /** Listed before the other features in "What's new". */
-  popup?: boolean;
+  highlight?: boolean;
   /** Shown at the top of "What's new", with an illustration. */
   announcement?: boolean;
 }
 
 /** The features added in each version, oldest first. */
 export const FEATURES = [
-  { id: "updates", version: "0.1.13", help: "updates", popup: true, icon: Download },
-  { id: "unread", version: "0.1.13", help: "unread", popup: true, icon: MailOpen },
-  { id: "readTracking", version: "0.1.13", help: "read-tracking", popup: true, icon: CheckCheck },
+  { id: "updates", version: "0.1.13", help: "updates", highlight: true, icon: Download },
+  { id: "unread", version: "0.1.13", help: "unread", highlight: true, icon: MailOpen },
+  { id: "readTracking", version: "0.1.13", help: "read-tracking", highlight: true, icon: CheckCheck },
   { id: "selectAll", version: "0.1.13", help: "select-all", icon: ListChecks },
-  { id: "blockSender", version: "0.1.13", help: "block-sender", popup: true, icon: ShieldMinus },
+  { id: "blockSender", version: "0.1.13", help: "block-sender", highlight: true, icon: ShieldMinus },
   { id: "inboxTabs", version: "0.1.13", help: "inbox-tabs", icon: Inbox },
-  { id: "notifications", version: "0.1.13", help: "notifications", popup: true, icon: BellRing },
-  { id: "signInCodes", version: "0.1.13", help: "sign-in-codes", popup: true, icon: KeyRound },
-  { id: "trashSpam", version: "0.1.15", help: "trash-spam", popup: true, icon: Trash2 },
-  { id: "autoUpdates", version: "0.1.15", help: "updates", popup: true, icon: Download },
+  { id: "notifications", version: "0.1.13", help: "notifications", highlight: true, icon: BellRing },
+  { id: "signInCodes", version: "0.1.13", help: "sign-in-codes", highlight: true, icon: KeyRound },
+  { id: "trashSpam", version: "0.1.15", help: "trash-spam", highlight: true, icon: Trash2 },
+  { id: "autoUpdates", version: "0.1.15", help: "updates", highlight: true, icon: Download },
   { id: "earlyUpdates", version: "0.1.15", help: "updates", icon: FlaskConical },
-  { id: "reportProblem", version: "0.1.15", help: "report-a-problem", popup: true, icon: Bug },
-  { id: "pictureSize", version: "0.1.16", help: "picture-size", popup: true, icon: Image },
+  { id: "reportProblem", version: "0.1.15", help: "report-a-problem", highlight: true, icon: Bug },
+  { id: "pictureSize", version: "0.1.16", help: "picture-size", highlight: true, icon: Image },
   {
     // The new names of the program and its maker.
     id: "kestroVandu",
     version: "0.1.17",
     help: "kestro-vandu",
-    popup: true,
+    highlight: true,
     announcement: true,
     icon: Sparkles,
   },
   // Pictures and attachments that had gone missing when the names changed.
   { id: "picturesBack", version: "0.1.18", help: "kestro-vandu", icon: Image },
-  { id: "sentRecipients", version: "0.1.19", help: "sent-mail", popup: true, icon: Send },
-  { id: "conversations", version: "0.1.20", help: "conversations", popup: true, icon: MessagesSquare },
-  { id: "calmerLook", version: "0.1.21", help: "calmer-look", popup: true, icon: Leaf },
+  { id: "sentRecipients", version: "0.1.19", help: "sent-mail", highlight: true, icon: Send },
+  { id: "conversations", version: "0.1.20", help: "conversations", highlight: true, icon: MessagesSquare },
+  { id: "calmerLook", version: "0.1.21", help: "calmer-look", highlight: true, icon: Leaf },
 ] as const satisfies Feature[];
 
 export type NewFeature = (typeof FEATURES)[number];
@@ -104,7 +104,7 @@ export function newsFor({ seen: stored, install }: WhatsNewStatus): {
     ({ id, version }) => byVersion(version, seen.version) > 0 && !seen.ids.includes(id),
   );
   if (unseen.length === 0) return { initialSeen, news: null };
-  const isHighlight = (feature: Feature) => feature.popup === true;
+  const isHighlight = (feature: Feature) => feature.highlight === true;
   const newestFirst = unseen.toSorted((a, b) => byVersion(b.version, a.version));
   const features = [
     ...newestFirst.filter(isHighlight),

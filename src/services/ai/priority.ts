@@ -5,8 +5,8 @@ import { chunk } from "../../core/bulk/bulkOps";
 import { inBackground } from "../../engine/context";
 import type { AiContext } from "./aiContext";
 import { aiAllowedAccounts } from "./allowed";
-import { InboxSorting } from "./inboxSorting";
 import { LABEL_BATCH, labelMessages } from "./labelMail";
+import { PrioritySorting } from "./prioritySorting";
 
 const DEBOUNCE_MS = 4000;
 
@@ -14,13 +14,13 @@ const DEBOUNCE_MS = 4000;
 export class PriorityInbox {
   /** New mail and the sorting of old mail take turns with the model. */
   private readonly queue = new SerialQueue();
-  readonly prioritySorting: InboxSorting;
+  readonly prioritySorting: PrioritySorting;
   /** New mail by account, until a burst of it is over. */
   private arrived = new Map<string, Set<string>>();
   private timer: NodeJS.Timeout | undefined;
 
   constructor(private readonly ai: AiContext) {
-    this.prioritySorting = new InboxSorting(ai, this.queue);
+    this.prioritySorting = new PrioritySorting(ai, this.queue);
   }
 
   get isOn(): boolean {

@@ -1,10 +1,10 @@
 import { Check, Search } from "lucide-react";
-import { type ReactNode, useState } from "react";
+import { type ComponentProps, useState } from "react";
 import { compareSemver } from "../../../common/plugins/versions";
 import { type CatalogueEntry, PLUGIN_CATEGORIES, type PluginCategory } from "../../../common/records/plugins";
 import { useLocale, useT } from "../../i18n/useT";
 import { Banner } from "../../ui/Banner";
-import { Chip as Badge } from "../../ui/Chip";
+import { Chip } from "../../ui/Chip";
 import { classes } from "../../ui/classes";
 import { Spinner } from "../../ui/Spinner";
 import { TextField } from "../../ui/TextField";
@@ -35,9 +35,9 @@ export function BrowseView({ onOpen }: { onOpen: (id: string) => void }) {
       {usedCategories.length > 1 && (
         <div className="flex flex-wrap gap-1.5">
           {(["all", ...usedCategories] as const).map((id) => (
-            <Chip key={id} active={id === category} onClick={() => setCategory(id)}>
+            <Filter key={id} active={id === category} onClick={() => setCategory(id)}>
               {t(`plugins.cat.${id}`)}
-            </Chip>
+            </Filter>
           ))}
         </div>
       )}
@@ -62,19 +62,17 @@ export function BrowseView({ onOpen }: { onOpen: (id: string) => void }) {
   );
 }
 
-function Chip({ active, onClick, children }: { active: boolean; onClick: () => void; children: ReactNode }) {
+function Filter({ active, ...button }: { active: boolean } & ComponentProps<"button">) {
   return (
     <button
       type="button"
       aria-pressed={active}
-      onClick={onClick}
       className={classes(
         "h-7 rounded-full border px-3 text-xs transition-colors",
         active ? "border-transparent bg-fill text-on-fill" : "border-line-strong text-muted hover:bg-hover",
       )}
-    >
-      {children}
-    </button>
+      {...button}
+    />
   );
 }
 
@@ -97,10 +95,10 @@ function Card({ entry, onOpen }: { entry: CatalogueEntry; onOpen: () => void }) 
         <span className="flex items-center gap-2">
           <span className="truncate text-sm font-medium">{nameOfPlugin(entry, locale)}</span>
           {installed && (
-            <Badge tone={hasUpdate ? "bg-accent-soft text-accent" : "bg-success-soft text-success"}>
+            <Chip tone={hasUpdate ? "bg-accent-soft text-accent" : "bg-success-soft text-success"}>
               <Check aria-hidden className="mb-px inline size-3" strokeWidth={3} />{" "}
               {t(hasUpdate ? "plugins.updateAvailable" : "plugins.installedBadge")}
-            </Badge>
+            </Chip>
           )}
         </span>
         <span className="block truncate text-xs text-muted">

@@ -20,7 +20,7 @@ interface UnlabelledMail {
  * Adds AI priority labels, not the user's own labels, to inbox mail that has none, such as mail from before priority
  * sorting was turned on. Runs only when the user starts it.
  */
-export class InboxSorting {
+export class PrioritySorting {
   private run = { running: false, done: 0, total: 0, labelled: 0, error: null as string | null };
   /** The last count of inbox mail without a label. */
   private pending = 0;

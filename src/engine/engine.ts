@@ -1,4 +1,5 @@
 import { mkdirSync } from "node:fs";
+import { DAY_MS } from "../common/time";
 import { finishRemoval } from "./accounts/accounts";
 import { startWorker } from "./accounts/workers";
 import { type EngineContext, type EngineService, inBackground, whenBackgroundIdle } from "./context";
@@ -9,7 +10,7 @@ const BACKGROUND_TIMEOUT_MS = 1000;
 
 /** Runs the accounts' workers and the services of all features, from the start of the program to its end. */
 export class MailEngine {
-  private scheduler: NodeJS.Timeout | undefined;
+  private timers: NodeJS.Timeout[] = [];
 
   constructor(
     readonly context: EngineContext,
@@ -26,12 +27,18 @@ export class MailEngine {
     for (const account of store.listAccounts()) inBackground(() => startWorker(this.context, account));
     for (const account of store.listRemovedAccounts())
       inBackground(() => finishRemoval(this.context, account));
-    this.scheduler = setInterval(() => this.context.notifyServices("tick"), TICK_MS);
+    const deleteUnusedFiles = () => this.context.notifyServices("deleteUnusedFiles");
+    this.timers = [
+      setInterval(() => this.context.notifyServices("tick"), TICK_MS),
+      // Timers stand still while the computer sleeps, so this doesn't add to the work after it wakes up.
+      setInterval(deleteUnusedFiles, DAY_MS),
+    ];
     this.context.notifyServices("start");
+    deleteUnusedFiles();
   }
 
   async stopAll(): Promise<void> {
-    clearInterval(this.scheduler);
+    for (const timer of this.timers) clearInterval(timer);
     const { services, workers } = this.context;
     for (const service of services) await service.stop?.();
     await Promise.allSettled([...workers.values()].map((worker) => worker.stop()));

@@ -6,14 +6,13 @@ import { DAY_MS } from "../../common/time";
 import { safeFileName } from "../../core/files/fileNames";
 import { composeDirInUse } from "../../core/files/legacyPaths";
 import { newId } from "../../core/ids";
-import { type EngineContext, type EngineService, inBackground } from "../context";
+import { nextTurn } from "../../core/turns";
+import type { EngineContext } from "../context";
 
 const PICTURE_TYPES = ["image/jpeg", "image/png"];
 const SHRINK_EXT = [".jpg", ".jpeg", ".jfif", ".png", ".webp"];
 const FILE_BYTES_MAX = 64 * MB;
 const PICTURE_BYTES_MAX = 60 * MB;
-/** Placeholder for a draft whose files are unknown: any folder may belong to it. */
-const UNREADABLE = {};
 
 export const composeFolder = ({ paths }: EngineContext) =>
   join(dirname(paths.attachmentsDir), "compose-files");
@@ -25,17 +24,13 @@ export async function readEncryptedFile(context: EngineContext, path: string): P
 
 /**
  * Draft files that aren't stored anywhere else: pasted files, scaled-down pictures, attachments of forwarded mail.
- * Each has its own folder, which is deleted at a later start once no draft refers to it.
+ * Each has its own folder, which is deleted once no letter needs it.
  */
-export class ComposeFiles implements EngineService {
+export class ComposeFiles {
   readonly folder: string;
 
   constructor(private readonly context: EngineContext) {
     this.folder = composeFolder(context);
-  }
-
-  start(): void {
-    inBackground(() => this.deleteUnusedFolders());
   }
 
   async saveImage(filename: string, mimeType: string, bytes: Uint8Array): Promise<DraftAttachment> {
@@ -84,19 +79,12 @@ export class ComposeFiles implements EngineService {
     );
   }
 
-  /** Removes the folders that no stored draft refers to any more; when in doubt, a folder stays. */
-  async deleteUnusedFolders(): Promise<void> {
-    const names = await readdir(this.folder).catch(() => []);
-    if (names.length === 0) return;
-    const { store, deps } = this.context;
-    const paths = store
-      .listDrafts()
-      .flatMap(({ attachments }) =>
-        Array.isArray(attachments) ? attachments.map(({ path }) => path) : [UNREADABLE],
-      );
-    for (const name of names) {
+  /** `paths` holds the files that letters still need; see `composeDirInUse`. */
+  async deleteFilesExcept(paths: readonly unknown[]): Promise<void> {
+    for (const name of await readdir(this.folder).catch(() => [])) {
+      await nextTurn();
       const folder = join(this.folder, name);
-      if (composeDirInUse(folder, name, paths, deps.remapPath)) continue;
+      if (composeDirInUse(folder, name, paths, this.context.deps.remapPath)) continue;
       const stats = await stat(folder).catch(() => null);
       if (stats && Date.now() - stats.mtimeMs >= DAY_MS) {
         await rm(folder, { recursive: true, force: true }).catch(() => {});

@@ -4,6 +4,7 @@ import { sendingIdentity } from "../../common/identities";
 import { keepNewest } from "../../common/keepNewest";
 import type { Draft } from "../../common/records/drafts";
 import { nowIso } from "../../core/ids";
+import { processInTurns } from "../../core/turns";
 import { defaultSecure, encryptedSecureOptions, trackingDefaults } from "../accounts/identities";
 import { type EngineContext, type EngineService, inBackground } from "../context";
 import { withMigratedAttachmentPaths } from "../mail/migratedPaths";
@@ -31,6 +32,8 @@ const ACCOUNT_GONE = "letter-account-gone";
  * this.
  */
 const DELETED_DRAFTS_MAX = 50;
+/** Stands for the files of a letter that isn't stored or can't be read: they can be any. */
+const UNKNOWN_FILES = {};
 
 /**
  * The letters being written. Every save is stored locally at once. A copy is uploaded to the account's Drafts
@@ -209,6 +212,20 @@ export class Drafts implements EngineService {
     if (hasContent(draft)) {
       await this.copies.queueUpload(draft, await this.context.store.readDraftPictures(draft.id));
     }
+  }
+
+  /** The files of all letters that are stored, open, or can be brought back by Undo. */
+  async listAttachmentPaths(): Promise<unknown[]> {
+    const { store } = this.context;
+    const letters: (Draft | null)[] = [...this.deleted.values()].map(({ draft }) => draft);
+    // An open letter is stored only once it has been changed.
+    const ids = new Set([...this.states.openIds, ...store.listDraftMetadata().map(({ id }) => id)]);
+    await processInTurns([...ids], 1, (batch) => {
+      for (const id of batch) letters.push(store.getDraftWithoutPictures(id));
+    });
+    return letters.flatMap((letter) =>
+      Array.isArray(letter?.attachments) ? letter.attachments.map(({ path }) => path) : [UNKNOWN_FILES],
+    );
   }
 
   /** Call when a letter appears or changes in the list of drafts. */

@@ -31,6 +31,9 @@ export function lettersFeature(context: EngineContext, tracking: ReadTracking) {
   const files = new ComposeFiles(context);
   const states = new LetterStates(context.store);
   const drafts = new Drafts(context, states);
+  const fileService: EngineService = {
+    deleteUnusedFiles: async () => files.deleteFilesExcept(await drafts.listAttachmentPaths()),
+  };
   const localDrafts = new LocalDrafts(context, states, drafts);
   const outcomes = new SendOutcomes(context, states, drafts, sizeLimits);
   const sending = new Sending(context, states, drafts, tracking, outcomes);
@@ -41,7 +44,7 @@ export function lettersFeature(context: EngineContext, tracking: ReadTracking) {
   const feature = {
     services: [
       sizeLimitService,
-      files,
+      fileService,
       drafts,
       drafts.otherDevices,
       sending,

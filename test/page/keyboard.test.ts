@@ -128,6 +128,18 @@ test("a key pressed after moving to the next mail never toggles the previous one
   await expect.poll(() => asked("messages:archive")).toEqual([[[next]]]);
 });
 
+test("a draft is opened from the side bar and closed again", async () => {
+  await openPage({ accounts: 1 });
+  await pressButton("Drafts");
+  await page.getByRole("row", { name: "Offer for the summer house" }).waitFor();
+  await press("j", "Enter");
+  await page.locator(".tiptap:focus").waitFor();
+  await pressButton("Close (saves draft)");
+  await page.locator("[data-message-list]:focus").waitFor();
+  await press("Enter");
+  await page.locator(".tiptap:focus").waitFor();
+});
+
 test("the snooze dialog keeps its keys from the mail behind it, and refuses a partly typed time", async () => {
   await openPage();
   await page.locator("[data-id]").first().waitFor();

@@ -7,7 +7,7 @@ import { shownRows } from "../store/loading";
 import { useStore } from "../store/store";
 import { rowTabTag } from "../store/tabs";
 import { useFetchPreviews } from "../store/useFetchPreviews";
-import { isDraftRow } from "../store/views";
+import { isOpenedForEditing } from "../store/views";
 import { setVisibleRange } from "../store/visibleRows";
 import { classes } from "../ui/classes";
 import { ErrorBoundary } from "../ui/ErrorBoundary";
@@ -27,8 +27,7 @@ const ROW_HEIGHT = { comfortable: 80, compact: 72 };
 const rowActions: RowActions = {
   open(message) {
     const { folders, editDraft, setActive } = useStore.getState();
-    const isSending = message.outgoing?.at === null;
-    if (isDraftRow(message, folders) && !isSending) void editDraft(message.id);
+    if (isOpenedForEditing(message, folders)) void editDraft(message.id);
     else setActive(message.id);
   },
   toggleSelected: (id) => useStore.getState().toggleSelect(id),

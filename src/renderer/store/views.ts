@@ -65,6 +65,10 @@ export function isDraftRow(message: MessageSummary, folders: Folders): boolean {
   return isDraftCopy(message) && messageRole(message, folders) === "drafts";
 }
 
+/** Whether opening a row continues the letter. One that is being sent can't be changed any more. */
+export const isOpenedForEditing = (message: MessageSummary, folders: Folders): boolean =>
+  isDraftRow(message, folders) && message.outgoing?.at !== null;
+
 /** A folder's name in the language of the page. */
 export function folderLabel(folder: Pick<Folder, "name" | "role"> | undefined): string {
   if (!folder) return t("folder.custom");

@@ -7,16 +7,21 @@ import { prefetchMail } from "./prefetchMail";
  */
 const readCards = new Set<string>();
 useStore.subscribe((now, before) => {
-  if (now.activeId !== before.activeId) readCards.clear();
+  if (now.activeId === before.activeId) return;
+  readCards.clear();
+  // Undo brings a message back as it was, even if that was unread.
+  if (now.activeId && now.activeId === before.beforeRemoval?.activeId) readCards.add(now.activeId);
 });
 
 /** Marks an opened message read and prepares the next one. Waits a moment, so that the user sees the text first. */
 export function markReadAndPrefetchNext(id: string, isUnread: boolean): void {
+  // Decided now: by then, the user may have marked the message unread and filed it.
+  const readIds = isUnread && !readCards.has(id) ? [id] : [];
+  readCards.add(id);
   requestIdleCallback(
     () => {
       const { messages, markRead } = useStore.getState();
-      void markRead(isUnread && !readCards.has(id) ? [id] : []);
-      readCards.add(id);
+      void markRead(readIds);
       void prefetchMail(messages[messages.findIndex((row) => row.id === id) + 1]);
     },
     { timeout: 500 },

@@ -10,6 +10,8 @@ import { messageRole } from "./views";
 export interface OpenMessageActions {
   /** Opens a message in the reading pane. */
   setActive(id: string | null): void;
+  /** Shows mail that Undo has brought back as it was, or an answer would go to the sender of the next message. */
+  reopenRestored(): void;
   /** Removes the message that was listed only because it was open, and shows a notice if it has moved. */
   releaseKept(): void;
 }
@@ -101,7 +103,16 @@ export function openMessageActions(set: SetStore, get: GetStore): OpenMessageAct
       const { activeId, keptOpenMessage } = get();
       const changed = id !== activeId;
       if (changed && keptOpenMessage && keptOpenMessage.id !== id) get().releaseKept();
-      set({ activeId: id, selectedIds: [], scopeAll: null, ...(id === null ? {} : { anchorId: id }) });
+      const anchor = id === null ? {} : { anchorId: id };
+      set({ activeId: id, beforeRemoval: null, selectedIds: [], scopeAll: null, ...anchor });
+    },
+
+    reopenRestored() {
+      const { beforeRemoval, messages, selectedIds } = get();
+      if (!beforeRemoval || selectedIds.length > 0) return;
+      const listed = new Set(messages.map(({ id }) => id));
+      const shown = [beforeRemoval.activeId ?? [], beforeRemoval.selectedIds].flat();
+      if (shown.every((id) => listed.has(id))) set({ ...beforeRemoval, beforeRemoval: null });
     },
 
     releaseKept() {

@@ -38,10 +38,10 @@ export function optimisticChanges(set: SetStore, get: GetStore) {
     { isFiled = false }: RemoveOptions,
   ): void {
     const leaving = new Set(ids);
-    const { messages, keptOpenMessage, view, activeId: openId } = get();
+    const { messages, keptOpenMessage, view, activeId: openId, selectedIds } = get();
     const stay = isFiled && spansFolders(view);
     set({
-      replacedMessage: openId !== null && leaving.has(openId) ? { id: openId, byId: activeId } : null,
+      beforeRemoval: stay ? null : { activeId: openId, selectedIds },
       messages: stay ? messages : messages.filter((row) => !leaving.has(row.id)),
       activeId,
       selectedIds: [],

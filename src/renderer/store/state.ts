@@ -78,8 +78,8 @@ export interface ViewState {
   hasMore: boolean;
   /** The open message. */
   activeId: string | null;
-  /** The open message that the user's last change removed from the list, and the one that opened in its place. */
-  replacedMessage: { id: string; byId: string | null } | null;
+  /** What was open and selected before the user's last change removed mail, until another message is opened. */
+  beforeRemoval: Pick<ViewState, "activeId" | "selectedIds"> | null;
   /** In the order of selection. */
   selectedIds: string[];
   syncStatus: Record<string, SyncStatus>;
@@ -156,7 +156,7 @@ export function initialState(): ViewState {
     listLoading: false,
     hasMore: true,
     activeId: null,
-    replacedMessage: null,
+    beforeRemoval: null,
     selectedIds: [],
     syncStatus: {},
     route: "mail",

@@ -313,6 +313,26 @@ test("deleting separates mail that is already in Trash from the rest", async () 
   expect(sent).toEqual({ trash: [inbox.id], forever: [trashed.id] });
 });
 
+test("Undo shows what was open and selected, unless the user has gone on", async () => {
+  const all = rows(4);
+  const [first, second, third] = all.map(({ id }) => id);
+  core({
+    "messages:archive": () => {},
+    "messages:undo": () => true,
+    "messages:list": () => all,
+    ...counts,
+  });
+  for (const goneOn of [false, true]) {
+    useStore.setState({ messages: all, activeId: first!, selectedIds: [first!, second!] });
+    await store().act("archive", [first!, second!]);
+    expect([store().activeId, store().selectedIds]).toEqual([third, []]);
+    if (goneOn) store().setActive(third!);
+    await store().undoLast();
+    const shown = goneOn ? [third, []] : [first, [first, second]];
+    expect([store().activeId, store().selectedIds]).toEqual(shown);
+  }
+});
+
 test("labelling cancels the Undo of an earlier change, which would remove the label", async () => {
   const [one, two] = rows(2) as [MessageSummary, MessageSummary];
   core({ "messages:archive": () => {}, "labels:apply": () => {} });

@@ -11,6 +11,7 @@ export interface ViewingActions {
 
 const FRESH_LIST: Partial<ViewState> = {
   activeId: null,
+  beforeRemoval: null,
   selectedIds: [],
   anchorId: null,
   // Whether the whole view is selected, including rows that aren't loaded, and how many messages it has.

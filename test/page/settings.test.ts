@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { bundleModules } from "./modules";
 import { asked, core, given, openPage, page } from "./openPage";
 
 /** Finding settings and changing them. */
@@ -28,6 +29,22 @@ test("a search leads to a setting, which is highlighted and focused", async () =
   await page.reload();
   await openSettings();
   await page.getByRole("heading", { name: "Notifications" }).waitFor();
+});
+
+test("every setting that the search lists is on its page", async () => {
+  const script = await bundleModules(["src/renderer/settings/search/searchSettings.ts"]);
+  await openPage();
+  const entries = await page.evaluate<{ id: string; section: string; feature?: string }[]>(
+    `(() => { ${script}; return modules.SETTING_ENTRIES; })()`,
+  );
+  const listed = entries.filter(({ section, feature }) => section !== "plugins" && !feature);
+  await openSettings();
+  const sections = [...new Set(listed.map(({ section }) => section))];
+  for (const [at, section] of sections.entries()) {
+    await page.getByRole("navigation", { name: "Settings categories" }).getByRole("button").nth(at).click();
+    for (const { id } of listed.filter((entry) => entry.section === section))
+      await page.locator(`[data-setting="${id}"]`).first().waitFor({ timeout: 10_000 });
+  }
 });
 
 test("a setting stays in view when the content above it loads later", async () => {

@@ -1,7 +1,7 @@
 import { useT } from "../i18n/useT";
 import { classes } from "../ui/classes";
 import { moveFocus } from "../ui/moveFocus";
-import type { Section } from "./section";
+import type { Section } from "./sections";
 
 /** The navigation: a single tab stop, in which the arrow keys switch pages. */
 export function SectionList({

@@ -1,28 +1,43 @@
 import { type ReactNode, useId } from "react";
+import { useT } from "../i18n/useT";
 import { classes } from "../ui/classes";
 import { Select, type SelectProps } from "../ui/Select";
 import { Switch } from "../ui/Switch";
+import { SETTING_TEXTS, type SettingId } from "./settingTexts";
 
-/** `anchor` names the row for links that lead straight to it. */
-interface RowText {
-  anchor: string;
-  label: string;
+/**
+ * A setting has the texts that the search finds it by; its hint can depend on its state. Rows that aren't settings of
+ * the whole program, such as those of one account, have a label of their own.
+ */
+export type RowText = ({ anchor: SettingId; label?: never } | { anchor: null; label: string }) & {
   hint?: ReactNode;
+};
+
+interface ControlProps {
+  id: string;
+  label: string;
+  describedBy: string | undefined;
 }
 
-export function SettingRow({
-  anchor,
-  label,
-  hint,
-  hintId,
-  labelFor,
-  dimmed,
-  children,
-}: RowText & { hintId?: string; labelFor?: string; dimmed?: boolean; children: ReactNode }) {
+type SettingRowProps = RowText & {
+  /** The id of the control, unless the row gives it one. */
+  labelFor?: string;
+  dimmed?: boolean;
+  children: ReactNode | ((control: ControlProps) => ReactNode);
+};
+
+export function SettingRow({ anchor, labelFor, dimmed, children, ...own }: SettingRowProps) {
+  const t = useT();
+  const ownId = useId();
+  const id = labelFor ?? ownId;
+  const texts = anchor && SETTING_TEXTS[anchor];
+  const label = texts ? t(texts.label) : own.label!;
+  const hint = own.hint ?? (texts?.hint && t(texts.hint));
+  const hintId = hint ? `${id}-hint` : undefined;
   return (
-    <div data-setting={anchor} className="flex flex-wrap items-center gap-x-6 gap-y-2 py-3">
+    <div data-setting={anchor ?? undefined} className="flex flex-wrap items-center gap-x-6 gap-y-2 py-3">
       <div className="min-w-56 flex-1 break-words">
-        <label htmlFor={labelFor} className={classes("text-sm font-medium", dimmed && "opacity-55")}>
+        <label htmlFor={id} className={classes("text-sm font-medium", dimmed && "opacity-55")}>
           {label}
         </label>
         {hint && (
@@ -31,7 +46,7 @@ export function SettingRow({
           </p>
         )}
       </div>
-      {children}
+      {typeof children === "function" ? children({ id, label, describedBy: hintId }) : children}
     </div>
   );
 }
@@ -42,11 +57,11 @@ export function SettingSwitch({
   disabled,
   ...text
 }: RowText & { checked: boolean; onChange: (checked: boolean) => void; disabled?: boolean }) {
-  const id = useId();
-  const hintId = text.hint ? `${id}-hint` : undefined;
   return (
-    <SettingRow labelFor={id} hintId={hintId} dimmed={disabled} {...text}>
-      <Switch id={id} describedBy={hintId} checked={checked} onChange={onChange} disabled={disabled} />
+    <SettingRow dimmed={disabled} {...text}>
+      {({ id, describedBy }) => (
+        <Switch id={id} describedBy={describedBy} checked={checked} onChange={onChange} disabled={disabled} />
+      )}
     </SettingRow>
   );
 }
@@ -58,26 +73,26 @@ export function SettingSelect<Value extends string>({
   disabled,
   ...text
 }: RowText & Pick<SelectProps<Value>, "value" | "options" | "onChange" | "disabled">) {
-  const id = useId();
-  const hintId = text.hint ? id : undefined;
   return (
-    <SettingRow hintId={hintId} dimmed={disabled} {...text}>
-      <Select
-        describedBy={hintId}
-        label={text.label}
-        value={value}
-        options={options}
-        onChange={onChange}
-        disabled={disabled}
-        className="w-60"
-      />
+    <SettingRow dimmed={disabled} {...text}>
+      {({ label, describedBy }) => (
+        <Select
+          describedBy={describedBy}
+          label={label}
+          value={value}
+          options={options}
+          onChange={onChange}
+          disabled={disabled}
+          className="w-60"
+        />
+      )}
     </SettingRow>
   );
 }
 
 interface BlockProps {
-  /** Same as a row's `anchor`. */
-  anchor?: string;
+  /** A block that is a setting has its texts, unless it is given others. */
+  anchor?: SettingId;
   title?: string;
   hint?: ReactNode;
   children: ReactNode;
@@ -85,11 +100,15 @@ interface BlockProps {
 
 /** One topic on a page: its title, a short description and its settings. */
 export function SettingBlock({ anchor, title, hint, children }: BlockProps) {
+  const t = useT();
+  const texts = anchor && SETTING_TEXTS[anchor];
+  const shownTitle = title ?? (texts && t(texts.label));
+  const shownHint = hint ?? (texts?.hint && t(texts.hint));
   return (
     <section data-setting={anchor} className="pb-7">
-      {title && <h3 className="text-sm font-semibold">{title}</h3>}
-      {hint && <p className="pt-0.5 text-xs text-pretty text-muted">{hint}</p>}
-      <div className={title || hint ? "pt-3" : ""}>{children}</div>
+      {shownTitle && <h3 className="text-sm font-semibold">{shownTitle}</h3>}
+      {shownHint && <p className="pt-0.5 text-xs text-pretty text-muted">{shownHint}</p>}
+      <div className={shownTitle || shownHint ? "pt-3" : ""}>{children}</div>
     </section>
   );
 }

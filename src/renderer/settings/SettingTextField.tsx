@@ -1,6 +1,6 @@
-import { type ComponentProps, useEffect, useId, useRef } from "react";
+import { type ComponentProps, useEffect, useRef } from "react";
 import { isEnter } from "../ui/isEnter";
-import { SettingRow } from "./SettingRow";
+import { type RowText, SettingRow } from "./SettingRow";
 
 interface SaveOnBlurInputProps extends Omit<ComponentProps<"input">, "value" | "defaultValue"> {
   value: string;
@@ -28,22 +28,32 @@ export function SaveOnBlurInput({ value, onSave, className, ...input }: SaveOnBl
   );
 }
 
-interface SettingTextFieldProps
-  extends Pick<SaveOnBlurInputProps, "value" | "onSave" | "maxLength" | "placeholder" | "disabled"> {
-  /** The name by which links and the search find this setting. */
-  anchor: string;
-  label: string;
-  hint?: string;
-  /** For long texts. */
-  wide?: boolean;
-}
+type SettingTextFieldProps = RowText &
+  Pick<SaveOnBlurInputProps, "value" | "onSave" | "maxLength" | "placeholder" | "disabled"> & {
+    /** For long texts. */
+    wide?: boolean;
+  };
 
-export function SettingTextField({ anchor, label, hint, wide, ...input }: SettingTextFieldProps) {
-  const id = useId();
-  const hintId = hint ? `${id}-hint` : undefined;
+export function SettingTextField({
+  wide,
+  value,
+  onSave,
+  maxLength,
+  placeholder,
+  disabled,
+  ...text
+}: SettingTextFieldProps) {
+  const input = { value, onSave, maxLength, placeholder, disabled };
   return (
-    <SettingRow anchor={anchor} label={label} hint={hint} hintId={hintId} labelFor={id}>
-      <SaveOnBlurInput id={id} aria-describedby={hintId} className={wide ? "w-full" : "w-60"} {...input} />
+    <SettingRow {...text}>
+      {({ id, describedBy }) => (
+        <SaveOnBlurInput
+          id={id}
+          aria-describedby={describedBy}
+          className={wide ? "w-full" : "w-60"}
+          {...input}
+        />
+      )}
     </SettingRow>
   );
 }

@@ -7,8 +7,8 @@ import { restoreLostFocus } from "../ui/restoreLostFocus";
 import { Select } from "../ui/Select";
 import { SectionList } from "./SectionList";
 import { SettingsSearch } from "./search/SettingsSearch";
-import type { Section } from "./section";
-import { SECTIONS, SETTING_ENTRIES, type SettingEntry } from "./sections";
+import { SETTING_ENTRIES } from "./search/searchSettings";
+import { SECTIONS, type Section } from "./sections";
 import { showSetting } from "./showSetting";
 
 /** Narrower than this, the list of sections folds into a menu above the page. */
@@ -46,9 +46,11 @@ export function Settings() {
 
   const search = (
     <SettingsSearch
-      entries={SETTING_ENTRIES.filter((entry) => isOn(entry.section) && isOn(entry))}
-      onOpen={(entry: SettingEntry) => {
-        openSettings(entry.section.id, entry.id);
+      entries={SETTING_ENTRIES.filter(
+        (entry) => isOn(entry) && sections.some(({ id }) => id === entry.section),
+      )}
+      onOpen={(entry) => {
+        openSettings(entry.section, entry.id);
         setOpenedHits(openedHits + 1);
       }}
       beforeInput={

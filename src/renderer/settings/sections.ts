@@ -1,46 +1,74 @@
-import { feedback } from "../feedback/section";
-import { plugins } from "../plugins/settings/section";
-import { updates } from "../updates/section";
-import { about } from "./about/section";
-import { accounts } from "./accounts/section";
-import { appearance } from "./appearance/section";
-import { composing } from "./composing/section";
-import { contacts } from "./contacts/section";
-import { general } from "./general/section";
-import { inbox } from "./inbox/section";
-import { notifications } from "./notifications/section";
-import { reading } from "./reading/section";
-import { rules } from "./rules/section";
-import type { SearchableSetting, Section } from "./section";
-import { security } from "./security/section";
-import { signatures } from "./signatures/section";
-import { tracking } from "./tracking/section";
+import {
+  Bell,
+  BookOpen,
+  Contact,
+  Eye,
+  Funnel,
+  Info,
+  Lightbulb,
+  type LucideIcon,
+  Palette,
+  Puzzle,
+  RefreshCw,
+  Send,
+  Shield,
+  Signature,
+  SlidersHorizontal,
+  Tags,
+  UsersRound,
+} from "lucide-react";
+import { type ComponentType, lazy } from "react";
+import { FeedbackPage } from "../feedback/FeedbackPage";
+import type { SettingsSection } from "../store/settingsSections";
+import type { ViewState } from "../store/state";
+import { UpdatesPage } from "../updates/UpdatesPage";
+import { AboutPage } from "./about/AboutPage";
+import { AccountsPage } from "./accounts/AccountsPage";
+import { AppearancePage } from "./appearance/AppearancePage";
+import { ComposingPage } from "./composing/ComposingPage";
+import { ContactsPage } from "./contacts/ContactsPage";
+import { GeneralPage } from "./general/GeneralPage";
+import { InboxPage } from "./inbox/InboxPage";
+import { NotificationsPage } from "./notifications/NotificationsPage";
+import { ReadingPage } from "./reading/ReadingPage";
+import { RulesPage } from "./rules/RulesPage";
+import { SecurityPage } from "./security/SecurityPage";
+import { TrackingPage } from "./tracking/TrackingPage";
+
+/** One page of the settings. Its title is the text `settings.nav.` followed by its id. */
+export interface Section {
+  id: SettingsSection;
+  icon: LucideIcon;
+  Page: ComponentType;
+  /** The page exists only while this feature is on. */
+  feature?: keyof ViewState["features"];
+}
+
+/** Loaded on demand, since it pulls in the text editor. */
+const SignaturesPage = lazy(async () => ({
+  default: (await import("./signatures/SignaturesPage")).SignaturesPage,
+}));
+/** Loaded on demand, since most builds run no plug-ins. */
+const PluginsSettings = lazy(async () => ({
+  default: (await import("../plugins/settings/PluginsSettings")).PluginsSettings,
+}));
 
 /** Every page of the settings, in the order of the navigation. */
 export const SECTIONS: readonly Section[] = [
-  general,
-  appearance,
-  accounts,
-  contacts,
-  signatures,
-  inbox,
-  reading,
-  composing,
-  notifications,
-  rules,
-  tracking,
-  plugins,
-  security,
-  updates,
-  feedback,
-  about,
+  { id: "general", icon: SlidersHorizontal, Page: GeneralPage },
+  { id: "appearance", icon: Palette, Page: AppearancePage },
+  { id: "accounts", icon: UsersRound, Page: AccountsPage },
+  { id: "contacts", icon: Contact, Page: ContactsPage },
+  { id: "signatures", icon: Signature, Page: SignaturesPage },
+  { id: "inbox", icon: Tags, Page: InboxPage },
+  { id: "reading", icon: BookOpen, Page: ReadingPage },
+  { id: "composing", icon: Send, Page: ComposingPage },
+  { id: "notifications", icon: Bell, Page: NotificationsPage },
+  { id: "rules", icon: Funnel, Page: RulesPage },
+  { id: "tracking", icon: Eye, Page: TrackingPage },
+  { id: "plugins", icon: Puzzle, Page: PluginsSettings, feature: "plugins" },
+  { id: "security", icon: Shield, Page: SecurityPage },
+  { id: "updates", icon: RefreshCw, Page: UpdatesPage },
+  { id: "feedback", icon: Lightbulb, Page: FeedbackPage },
+  { id: "about", icon: Info, Page: AboutPage },
 ];
-
-export interface SettingEntry extends SearchableSetting {
-  section: Section;
-}
-
-/** The settings that the search covers. */
-export const SETTING_ENTRIES: readonly SettingEntry[] = SECTIONS.flatMap((section) =>
-  section.settings.map((setting) => ({ ...setting, section })),
-);

@@ -23,22 +23,17 @@ export function UpdatesPage() {
       <SettingGroup hint={t("security.updates.hint")}>
         <SettingSwitch
           anchor="updatesAutoCheck"
-          label={t("security.updates.autoCheck")}
           checked={autoCheck}
           onChange={(on) => change({ autoCheck: on })}
         />
         <SettingSwitch
           anchor="updatesAutoDownload"
-          label={t("security.updates.autoDownload")}
-          hint={t("security.updates.autoDownloadHint")}
           checked={autoCheck && autoDownload !== false}
           disabled={!autoCheck}
           onChange={(on) => change({ autoDownload: on })}
         />
         <SettingSwitch
           anchor="updatesEarly"
-          label={t("security.updates.early")}
-          hint={t("security.updates.earlyHint")}
           checked={earlyUpdates === true}
           onChange={(on) => change({ earlyUpdates: on })}
         />

@@ -13,7 +13,7 @@ export function CloudDetails() {
     <div>
       <SettingGroup>
         <SettingTextField
-          anchor="gatewayUrl"
+          anchor={null}
           label={t("aip.nuvelo.endpoint")}
           hint={t("ai.gatewayUrlHint")}
           value={gatewayUrl}

@@ -42,7 +42,7 @@ export function KeyRow({ info, isStored, onChanged }: KeyRowProps) {
   const remove = () => mail.ai.clearKey(info.id).then(onChanged, showFailure);
   return (
     <SettingRow
-      anchor="aiKey"
+      anchor={null}
       label={t("ai.apiKey")}
       labelFor={id}
       hint={t(info.keyUrl ? "ai.apiKeyHint" : "ai.apiKeyOptional")}

@@ -33,7 +33,7 @@ export function ModelField({ info, byok, models, onModelsFetched }: ModelFieldPr
   };
   return (
     <SettingRow
-      anchor="aiModel"
+      anchor={null}
       label={t("ai.model")}
       labelFor={id}
       hint={models && t("ai.modelsFound", { n: models.length })}

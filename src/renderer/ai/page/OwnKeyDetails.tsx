@@ -33,7 +33,7 @@ export function OwnKeyDetails() {
     <div>
       <SettingGroup>
         <SettingSelect
-          anchor="aiProvider"
+          anchor={null}
           label={t("ai.providerPick")}
           value={provider}
           options={catalog.map(({ id, name }) => ({ value: id, label: name }))}
@@ -45,7 +45,7 @@ export function OwnKeyDetails() {
         {info?.needsBaseUrl && (
           <>
             <SettingTextField
-              anchor="aiBaseUrl"
+              anchor={null}
               label={t("ai.baseUrl")}
               hint={t("ai.baseUrlHint")}
               value={byok.baseUrl || info.defaultBaseUrl}
@@ -53,7 +53,7 @@ export function OwnKeyDetails() {
               onSave={(baseUrl) => void editAiKeySettings({ baseUrl })}
             />
             <SettingTextField
-              anchor="aiEmbedModel"
+              anchor={null}
               label={t("ai.embedModel")}
               hint={t("ai.embedModelHint")}
               value={byok.embedModel}
@@ -77,7 +77,7 @@ export function OwnKeyDetails() {
           </Fragment>
         )}
         <SettingSwitch
-          anchor="aiFallback"
+          anchor={null}
           label={t("ai.fallback")}
           hint={t("ai.fallbackHint")}
           checked={byok.fallbackToNuvelo}

@@ -25,7 +25,7 @@ export function AiSettings({ runtime }: { runtime: AiRuntimeView | null }) {
     <>
       <SettingGroup>
         <SettingSwitch
-          anchor="aiEnabled"
+          anchor={null}
           label={t("ai.enable")}
           hint={t("ai.enableHint")}
           checked={ai.enabled}
@@ -39,7 +39,7 @@ export function AiSettings({ runtime }: { runtime: AiRuntimeView | null }) {
         <div className="divide-y rounded-lg border px-4">
           <FeatureRow name="summary" runs="autoOption" tasks={["summary"]} runtime={localRuntime}>
             <SettingSwitch
-              anchor="aiAutoSummaries"
+              anchor={null}
               label={t("ai.autoSummaries")}
               hint={t("ai.autoSummariesHint")}
               checked={ai.autoSummaries}
@@ -97,7 +97,7 @@ function Accounts() {
         {accounts.map(({ id, email }) => (
           <SettingSwitch
             key={id}
-            anchor={`aiAccount:${id}`}
+            anchor={null}
             label={email}
             checked={allowed[id] ?? true}
             onChange={(on) => void editAiSettings((ai) => ({ accounts: { ...ai.accounts, [id]: on } }))}
@@ -113,7 +113,7 @@ function TranslationTarget() {
   const { translateTo } = useSettings().ai;
   return (
     <SettingTextField
-      anchor="aiTranslateTo"
+      anchor={null}
       label={t("ai.translateDefault")}
       hint={t("ai.translateDefaultHint")}
       value={translateTo}

@@ -54,7 +54,7 @@ export function IndexSection({ runtime }: { runtime: AiRuntimeView | null }) {
       </h3>
       <div className="rounded-lg border px-4 pb-3 text-sm">
         <SettingSwitch
-          anchor="aiIndex"
+          anchor={null}
           label={t(sendsMailOut ? "ai.indexToggleByok" : "ai.indexToggle")}
           hint={t(sendsMailOut ? "ai.indexToggleHintByok" : "ai.indexToggleHint")}
           checked={index.enabled}
@@ -131,7 +131,7 @@ function IndexedAccounts() {
       {accounts.map(({ id, email }) => (
         <SettingSwitch
           key={id}
-          anchor={`aiIndex:${id}`}
+          anchor={null}
           label={email}
           checked={index.accounts[id] !== false}
           onChange={(on) => void include(id, on)}

@@ -74,15 +74,10 @@ export function AccountCard({ account }: { account: Account }) {
         {isRefused && <p className="py-3 text-sm text-pretty text-danger">{t("sidebar.signInRefused")}</p>}
         <SettingTextField
           anchor="displayName"
-          label={t("settings.displayName")}
           value={account.displayName}
           onSave={(displayName) => update({ displayName })}
         />
-        <SettingRow
-          anchor="accountColor"
-          label={t("settings.accountColor")}
-          hint={t("settings.accountColorHint")}
-        >
+        <SettingRow anchor="accountColor">
           <ColorSwatches
             colors={colors}
             value={account.color}
@@ -93,8 +88,6 @@ export function AccountCard({ account }: { account: Account }) {
         </SettingRow>
         <SettingTextField
           anchor="accountShortName"
-          label={t("settings.shortName")}
-          hint={t("settings.shortNameHint")}
           value={account.shortName ?? ""}
           maxLength={ACCOUNT_SHORT_NAME_MAX}
           placeholder={suggestion}
@@ -108,8 +101,6 @@ export function AccountCard({ account }: { account: Account }) {
         {(autoDelete === "on" || autoDelete === "off") && (
           <SettingSwitch
             anchor="autoDelete"
-            label={t("settings.autoDelete")}
-            hint={t("settings.autoDeleteHint")}
             checked={autoDelete === "on"}
             onChange={(on) => {
               mail.cleanup.set(account.id, on).then(refreshAutoDelete).catch(showFailure);
@@ -134,20 +125,18 @@ export function AccountCard({ account }: { account: Account }) {
 }
 
 const TRACKING = [
-  ["enabled", "settings.trackingDefault"],
-  ["pixel", "settings.trackingPixel"],
-  ["links", "settings.trackLinks"],
-  ["mdn", "settings.requestMdn"],
-  ["disclosure", "settings.disclosure"],
+  ["enabled", "accountTracking"],
+  ["pixel", "trackingPixel"],
+  ["links", "trackLinks"],
+  ["mdn", "requestMdn"],
+  ["disclosure", "disclosure"],
 ] as const;
 
 function TrackingDefaults({ account: { id, tracking } }: { account: Account }) {
-  const t = useT();
-  return TRACKING.map(([key, label]) => (
+  return TRACKING.map(([key, anchor]) => (
     <SettingSwitch
       key={key}
-      anchor={key === "enabled" ? "accountTracking" : key}
-      label={t(label)}
+      anchor={anchor}
       checked={tracking[key]}
       onChange={(on) => editAccount(id, (now) => ({ tracking: { ...now.tracking, [key]: on } }))}
     />
@@ -159,7 +148,7 @@ function TrustedSenders({ account: { id, trustedSenders } }: { account: Account 
   const remove = (sender: string) =>
     editAccount(id, (now) => ({ trustedSenders: now.trustedSenders.filter((other) => other !== sender) }));
   return (
-    <SettingRow anchor="trustedSenders" label={t("settings.trustedSenders")}>
+    <SettingRow anchor="trustedSenders">
       <div className="flex w-full flex-wrap gap-1.5">
         {trustedSenders.map((sender) => (
           <span

@@ -20,8 +20,6 @@ export function AccountsPage() {
         <SettingGroup>
           <SettingSelect
             anchor="defaultSendAccount"
-            label={t("settings.defaultSendAccount")}
-            hint={t("settings.defaultSendAccountHint")}
             value={sender!.id}
             options={accounts.map(({ id, displayName, email }) => ({
               value: id,

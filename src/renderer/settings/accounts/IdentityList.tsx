@@ -13,6 +13,7 @@ import { Form } from "../../ui/Form";
 import { IconButton } from "../../ui/IconButton";
 import { onEscape } from "../../ui/onEscape";
 import { TextField } from "../../ui/TextField";
+import { SettingRow } from "../SettingRow";
 import { SaveOnBlurInput } from "../SettingTextField";
 
 const isSame = (one: string, other: string) => one.trim().toLowerCase() === other.trim().toLowerCase();
@@ -27,10 +28,8 @@ export function IdentityList({ account }: { account: Account }) {
   const t = useT();
   const [adding, setAdding] = useState(false);
   return (
-    <div data-setting="identities" className="py-3">
-      <p className="text-sm font-medium">{t("settings.identities")}</p>
-      <p className="text-xs text-pretty text-muted">{t("settings.identitiesHint")}</p>
-      <div className="my-2 divide-y rounded-md border px-3">
+    <SettingRow anchor="identities">
+      <div className="w-full divide-y rounded-md border px-3">
         {account.identities.map((identity, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a row must stay while its address is edited
           <IdentityRow key={index} account={account} identity={identity} />
@@ -43,7 +42,7 @@ export function IdentityList({ account }: { account: Account }) {
           {t("settings.addAlias")}
         </Button>
       )}
-    </div>
+    </SettingRow>
   );
 }
 

@@ -12,7 +12,7 @@ export function AppearancePage() {
   return (
     <>
       <SettingGroup>
-        <SettingRow anchor="theme" label={t("settings.theme")}>
+        <SettingRow anchor="theme">
           <ThemePicker
             value={settings.theme}
             glass={settings.glass}
@@ -21,7 +21,6 @@ export function AppearancePage() {
         </SettingRow>
         <SettingSelect
           anchor="density"
-          label={t("settings.density")}
           value={settings.density}
           options={(["comfortable", "compact"] as const).map((value) => ({
             value,
@@ -31,7 +30,6 @@ export function AppearancePage() {
         />
         <SettingSelect
           anchor="readingPane"
-          label={t("settings.readingPane")}
           value={settings.readingPane}
           options={(["right", "bottom", "off"] as const).map((value) => ({
             value,

@@ -22,7 +22,7 @@ export function AvatarStylePicker({
 }) {
   const t = useT();
   return (
-    <SettingBlock anchor="avatarStyle" title={t("settings.avatarStyle")} hint={t("settings.avatarStyleHint")}>
+    <SettingBlock anchor="avatarStyle">
       <RadioGroup
         label={t("settings.avatarStyle")}
         className="grid grid-cols-[repeat(auto-fill,minmax(15rem,1fr))] gap-2"

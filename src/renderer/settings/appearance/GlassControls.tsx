@@ -22,10 +22,9 @@ export function GlassControls() {
   useSyncExternalStore(subscribeAppearanceHost, appearanceHostVersion);
   const solidReason = glassSolidReason(settings);
   return (
-    <SettingGroup anchor="glass" title={t("glass.title")}>
+    <SettingGroup anchor="glass">
       <SettingSwitch
         anchor="useGlass"
-        label={t("glass.toggle")}
         hint={t(solidReason === null ? "glass.hint" : SOLID_NOTE[solidReason])}
         checked={settings.glass}
         onChange={(glass) => editSettings(() => ({ glass }))}
@@ -36,8 +35,6 @@ export function GlassControls() {
       />
       <SettingSwitch
         anchor="reduceTransparency"
-        label={t("themes.reduceTransparencyToggle")}
-        hint={t("themes.reduceTransparencyHint")}
         checked={settings.reduceTransparency}
         onChange={(reduceTransparency) => editSettings(() => ({ reduceTransparency }))}
       />
@@ -64,12 +61,7 @@ function Transparency({ saved, disabled }: { saved: number; disabled: boolean })
     save.schedule(to);
   };
   return (
-    <SettingRow
-      anchor="transparency"
-      label={t("glass.transparency")}
-      hint={t("glass.transparencyHint")}
-      dimmed={disabled}
-    >
+    <SettingRow anchor="transparency" dimmed={disabled}>
       <div className="flex w-60 items-center gap-2 text-xs text-muted">
         {t("glass.solid")}
         <Slider

@@ -33,11 +33,7 @@ export function ComposeDefaults() {
   ];
   return (
     <SettingGroup>
-      <SettingRow
-        anchor="composeStyle"
-        label={t("settings.composeStyle")}
-        hint={t("settings.composeStyleHint")}
-      >
+      <SettingRow anchor="composeStyle">
         <div className="flex w-full flex-wrap gap-2">
           <Select
             label={t("editor.font")}
@@ -70,7 +66,6 @@ export function ComposeDefaults() {
       </SettingRow>
       <SettingSwitch
         anchor="composeFormatting"
-        label={t("settings.composeFormatting")}
         checked={compose.showFormatting}
         onChange={(showFormatting) => change({ showFormatting })}
       />

@@ -16,15 +16,12 @@ export function ComposingPage() {
       <SettingGroup>
         <SettingSelect
           anchor="defaultReply"
-          label={t("settings.defaultReply")}
           value={settings.defaultReplyAll ? "all" : "one"}
           options={(["one", "all"] as const).map((value) => ({ value, label: t(`settings.reply.${value}`) }))}
           onChange={(reply) => editSettings(() => ({ defaultReplyAll: reply === "all" }))}
         />
         <SettingSelect
           anchor="undoSend"
-          label={t("settings.undoSend")}
-          hint={t("settings.undoSendHint")}
           value={String(settings.undoSendSeconds)}
           options={seconds.map((n) => ({
             value: String(n),

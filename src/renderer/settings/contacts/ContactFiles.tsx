@@ -19,11 +19,7 @@ export function ContactFiles({ counts }: { counts: ContactCounts }) {
     if (saved) showToast(t("contacts.export.done", { n: saved.count }));
   };
   return (
-    <SettingBlock
-      anchor="contactsImport"
-      title={t("contacts.import.title")}
-      hint={t("contacts.import.formats")}
-    >
+    <SettingBlock anchor="contactsImport">
       <p className="pb-3 text-sm">{t("contacts.counts", { ...counts })}</p>
       <div className="flex flex-wrap items-center gap-x-3 gap-y-2">
         <ImportButton />

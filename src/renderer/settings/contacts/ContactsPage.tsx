@@ -19,7 +19,7 @@ export function ContactsPage() {
           <p className="pt-1 text-xs text-muted">{t("contacts.suggestions")}</p>
         </div>
       </div>
-      <SettingBlock anchor="contactsSync" title={t("contacts.sync.title")} hint={t("contacts.sync.hint")}>
+      <SettingBlock anchor="contactsSync">
         {statuses.length === 0 ? (
           <p className="text-sm text-muted">{t("settings.sig.noAccounts")}</p>
         ) : (

@@ -20,7 +20,7 @@ export function RemoveContacts({ counts }: { counts: ContactCounts }) {
     useStore.getState().showToast(t("contacts.remove.done", { n }));
   };
   return (
-    <SettingBlock anchor="contactsRemove" title={t("contacts.remove.title")} hint={t("contacts.remove.hint")}>
+    <SettingBlock anchor="contactsRemove">
       <div className="flex flex-wrap gap-3">
         {KINDS.map(([kind, label, question]) => (
           <Button

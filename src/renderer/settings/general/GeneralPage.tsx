@@ -10,7 +10,6 @@ export function GeneralPage() {
     <SettingGroup>
       <SettingSelect
         anchor="language"
-        label={t("settings.language")}
         value={settings.locale}
         options={(["en", "th"] as const).map((value) => ({ value, label: t(`settings.language.${value}`) }))}
         onChange={(locale) => editSettings(() => ({ locale }))}

@@ -21,7 +21,7 @@ export function BlockedSenders() {
   const query = hasSearchField ? search.trim().toLowerCase() : "";
   const shown = entries.filter(({ name, pattern }) => `${name} ${pattern}`.toLowerCase().includes(query));
   return (
-    <SettingBlock anchor="blockedSenders" title={t("blocked.title")} hint={t("blocked.hint")}>
+    <SettingBlock anchor="blockedSenders">
       {hasSearchField && (
         <div className="pb-2">
           <TextField

@@ -15,19 +15,13 @@ export function InboxTabs() {
   const [unsorted, setUnsorted] = useState(0);
   useEffect(() => void mail.categories.pending().then(setUnsorted, showFailure), []);
   return (
-    <SettingGroup anchor="inboxTabs" title={t("inbox.tabs")} hint={t("inbox.tabsHint")}>
+    <SettingGroup anchor="inboxTabs">
       <SettingSwitch
         anchor="showTabs"
-        label={t("inbox.showTabs")}
         checked={inbox.tabs}
         onChange={(tabs) => editSettingsPart("inbox", () => ({ tabs }))}
       />
-      <SettingRow
-        anchor="whichTabs"
-        label={t("inbox.whichTabs")}
-        hint={t("inbox.primaryAlways")}
-        dimmed={!inbox.tabs}
-      >
+      <SettingRow anchor="whichTabs" dimmed={!inbox.tabs}>
         <TabChoice
           label={t("inbox.whichTabs")}
           tabs={INBOX_CATEGORIES}
@@ -43,8 +37,6 @@ export function InboxTabs() {
       </SettingRow>
       <SettingSwitch
         anchor="allTab"
-        label={t("inbox.showAll")}
-        hint={t("inbox.showAllHint")}
         checked={inbox.allTab}
         disabled={!inbox.tabs}
         onChange={(allTab) => editSettingsPart("inbox", () => ({ allTab }))}

@@ -23,7 +23,7 @@ export function LabelsEditor() {
   const labels = useStore((state) => state.labels);
   const [labelToDelete, setLabelToDelete] = useState<Label | null>(null);
   return (
-    <SettingGroup anchor="labels" title={t("inbox.labels")} hint={t("inbox.labelsHint")}>
+    <SettingGroup anchor="labels">
       {labels.length === 0 && <p className="py-3 text-sm text-muted">{t("inbox.noLabels")}</p>}
       {labels.map((label) => (
         <LabelRow key={label.id} label={label} onDelete={() => setLabelToDelete(label)} />

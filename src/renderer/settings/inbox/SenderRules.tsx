@@ -24,7 +24,7 @@ export function SenderRules() {
   const reload = useCallback(() => mail.categories.overrides().then(setRules, showFailure), []);
   useEffect(() => void reload(), [reload]);
   return (
-    <SettingGroup anchor="senderRules" title={t("inbox.senders")} hint={t("inbox.sendersHint")}>
+    <SettingGroup anchor="senderRules">
       {rules.length === 0 && <p className="py-3 text-sm text-muted">{t("inbox.noSenders")}</p>}
       {rules.map(({ sender, category }) => (
         <fieldset key={sender} aria-label={sender} className="flex min-w-0 items-center gap-3 py-2">

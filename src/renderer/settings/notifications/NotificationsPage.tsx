@@ -16,8 +16,7 @@ import { VipSenders } from "./VipSenders";
  * The settings with a switch. "Codes" are the sign-in codes that websites send by mail; `clearCodes` removes a
  * copied one from the clipboard after a minute.
  */
-type SwitchKey =
-  "enabled" | "vipOnly" | "showCodes" | "clearCodes" | "keepRunning" | "startAtLogin" | "trackingToasts";
+type SwitchKey = "vipOnly" | "showCodes" | "clearCodes" | "keepRunning" | "startAtLogin" | "trackingToasts";
 
 const change = (edit: (current: NotificationSettings) => Partial<NotificationSettings>) =>
   editSettingsPart("notifications", edit);
@@ -30,8 +29,8 @@ export function NotificationsPage() {
   // Asked each time, since a tray can come and go.
   const [hasTray, setHasTray] = useState(true);
   useEffect(() => void mail.shell.features().then(({ tray }) => setHasTray(tray), showFailure), []);
-  const switchProps = (key: SwitchKey, anchor: string = key) => ({
-    anchor,
+  const switchProps = (key: SwitchKey) => ({
+    anchor: key,
     checked: current[key],
     onChange: (on: boolean) => change(() => ({ [key]: on })),
   });
@@ -39,51 +38,35 @@ export function NotificationsPage() {
   return (
     <>
       <SettingGroup>
-        <SettingSwitch label={t("settings.notifyNewMail")} {...switchProps("enabled", "notifyNewMail")} />
         <SettingSwitch
-          label={t("settings.vipOnly")}
-          {...switchProps("vipOnly")}
-          disabled={!current.enabled}
+          anchor="notifyNewMail"
+          checked={current.enabled}
+          onChange={(enabled) => change(() => ({ enabled }))}
         />
+        <SettingSwitch {...switchProps("vipOnly")} disabled={!current.enabled} />
         <VipSenders vips={current.vips} onChange={(vips) => change(() => ({ vips }))} />
       </SettingGroup>
       <NotifiedTabs disabled={!fromAnybody} />
       <SettingGroup>
-        <SettingSwitch
-          label={t("settings.showCodes")}
-          hint={t("settings.showCodesHint")}
-          {...switchProps("showCodes")}
-          disabled={!fromAnybody}
-        />
-        <SettingSwitch
-          label={t("settings.clearCodes")}
-          {...switchProps("clearCodes")}
-          disabled={!fromAnybody || !current.showCodes}
-        />
+        <SettingSwitch {...switchProps("showCodes")} disabled={!fromAnybody} />
+        <SettingSwitch {...switchProps("clearCodes")} disabled={!fromAnybody || !current.showCodes} />
       </SettingGroup>
       <SystemNotificationHint />
       <SettingGroup>
         <SettingSwitch
-          label={t("settings.keepRunning")}
-          hint={t(hasTray ? "settings.keepRunningHint" : "settings.keepRunningNoTray")}
+          hint={hasTray ? undefined : t("settings.keepRunningNoTray")}
           {...switchProps("keepRunning")}
           checked={hasTray && current.keepRunning}
           disabled={!hasTray}
         />
-        {canStartAtLogin && (
-          <SettingSwitch
-            label={t("settings.startAtLogin")}
-            hint={t("settings.startAtLoginHint")}
-            {...switchProps("startAtLogin")}
-          />
-        )}
+        {canStartAtLogin && <SettingSwitch {...switchProps("startAtLogin")} />}
       </SettingGroup>
       <SettingGroup>
-        <SettingSwitch label={t("settings.trackingToasts")} {...switchProps("trackingToasts")} />
+        <SettingSwitch {...switchProps("trackingToasts")} />
         {accounts.map(({ id, email }) => (
           <SettingSwitch
             key={id}
-            anchor={`notify.${id}`}
+            anchor={null}
             label={t("settings.notifyAccount", { email })}
             checked={current.accounts[id] !== false}
             onChange={(on) => change((now) => ({ accounts: { ...now.accounts, [id]: on } }))}
@@ -101,7 +84,6 @@ function NotifiedTabs({ disabled }: { disabled: boolean }) {
   return (
     <SettingBlock
       anchor="notifyTabs"
-      title={t("settings.notifyTabs")}
       hint={
         <>
           {t("settings.notifyTabsHint")} <HelpLink slug="notifications" />

@@ -10,8 +10,6 @@ export function ReadingPage() {
     <SettingGroup>
       <SettingSelect
         anchor="remoteImages"
-        label={t("settings.remoteImages")}
-        hint={t("settings.remoteImagesHint")}
         value={settings.images}
         options={(["block", "allow"] as const).map((value) => ({
           value,
@@ -21,8 +19,6 @@ export function ReadingPage() {
       />
       <SettingSelect
         anchor="darkMail"
-        label={t("settings.darkMail")}
-        hint={t("settings.darkMailHint")}
         value={settings.darkMail}
         options={(["adapt", "light"] as const).map((value) => ({
           value,
@@ -32,8 +28,6 @@ export function ReadingPage() {
       />
       <SettingSwitch
         anchor="riskWarnings"
-        label={t("settings.riskWarnings")}
-        hint={t("settings.riskWarningsHint")}
         checked={settings.riskWarnings}
         onChange={(riskWarnings) => editSettings(() => ({ riskWarnings }))}
       />

@@ -53,7 +53,7 @@ export function RulesPage() {
   );
 
   return (
-    <SettingBlock anchor="rules" hint={t("rules.intro")}>
+    <SettingBlock anchor="rules" title="">
       <OrderedRows list={rules} editedItem={editedRule} form={form} emptyText={t("rules.empty")}>
         {(rule, index) => (
           <OrderedRow

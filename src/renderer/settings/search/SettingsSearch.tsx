@@ -2,8 +2,7 @@ import { Search } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, useRef, useState } from "react";
 import { useT } from "../../i18n/useT";
 import { TextField } from "../../ui/TextField";
-import type { SettingEntry } from "../sections";
-import { type SettingHit, searchSettings } from "./searchSettings";
+import { type SettingEntry, type SettingHit, searchSettings } from "./searchSettings";
 
 /** The search box and its results. Shows the children instead while the box is empty. */
 export function SettingsSearch({

@@ -1,5 +1,21 @@
-import type { useT } from "../../i18n/useT";
-import type { SettingEntry } from "../sections";
+import type { MessageKey } from "../../../common/i18n/english";
+import type { Translate } from "../../i18n/useT";
+import { SETTING_TEXTS, type SettingId, type SettingTexts } from "../settingTexts";
+
+const SETTINGS = Object.entries(SETTING_TEXTS) as [SettingId, SettingTexts<SettingId>][];
+
+/** A setting is found by its own texts and those of its parts. */
+function searchedTexts(id: SettingId): MessageKey[] {
+  const found = SETTINGS.filter(([other, texts]) => id === ("partOf" in texts ? texts.partOf : other));
+  return found.flatMap(([, { label, hint, keywords = [] }]) => [label, hint ?? [], keywords].flat());
+}
+
+/** The settings that the search lists. */
+export const SETTING_ENTRIES = SETTINGS.flatMap(([id, texts]) =>
+  "section" in texts ? { id, searched: searchedTexts(id), ...texts } : [],
+);
+
+export type SettingEntry = (typeof SETTING_ENTRIES)[number];
 
 export interface SettingHit {
   entry: SettingEntry;
@@ -19,19 +35,14 @@ const fold = (text: string) =>
     .toLowerCase();
 
 /** The settings whose texts contain every word, best match first. Matches in the name rank higher. */
-export function searchSettings(
-  query: string,
-  t: ReturnType<typeof useT>,
-  entries: readonly SettingEntry[],
-): SettingHit[] {
+export function searchSettings(query: string, t: Translate, entries: readonly SettingEntry[]): SettingHit[] {
   const words = fold(query).split(/\s+/).filter(Boolean);
   if (words.length === 0) return [];
   return entries
     .flatMap((entry) => {
       const label = t(entry.label);
-      const section = t(`settings.nav.${entry.section.id}`);
-      const others = [entry.hint, ...(entry.keywords ?? [])].map((key) => (key ? t(key) : ""));
-      const everything = fold([label, ...others, section].join(SEPARATOR));
+      const section = t(`settings.nav.${entry.section}`);
+      const everything = fold([...entry.searched.map((key) => t(key)), section].join(SEPARATOR));
       if (!words.every((word) => everything.includes(word))) return [];
       return { entry, label, section, score: score(fold(label), words) };
     })

@@ -24,7 +24,6 @@ export function AppLockSection() {
 
   const switchProps = (key: "onStartup" | "onMinimize" | "clearClipboard") => ({
     anchor: key,
-    label: t(`security.lock.${key}`),
     checked: appLock[key],
     disabled: !isOn,
     onChange: (on: boolean) => change({ [key]: on }),
@@ -33,7 +32,6 @@ export function AppLockSection() {
   return (
     <SettingGroup
       anchor="appLock"
-      title={t("security.lock.title")}
       hint={
         <>
           {t("security.lock.hint")} {lock.helloAvailable && t("security.lock.helloAvailable")}
@@ -48,7 +46,6 @@ export function AppLockSection() {
       />
       <SettingSwitch
         anchor="lockEnabled"
-        label={t("security.lock.enable")}
         checked={isOn}
         disabled={!lock.pinSet}
         onChange={(enabled) => change({ enabled })}
@@ -58,7 +55,6 @@ export function AppLockSection() {
       <SettingSwitch {...switchProps("clearClipboard")} />
       <SettingSelect
         anchor="lockIdle"
-        label={t("security.lock.idle")}
         value={String(appLock.idleMinutes)}
         disabled={!isOn}
         options={IDLE_MINUTES.map((n) => ({

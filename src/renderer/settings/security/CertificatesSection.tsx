@@ -27,7 +27,7 @@ export function CertificatesSection({ lists }: { lists: CertificateLists }) {
     useStore.getState().showToast(t("security.smime.caImported", { n: imported.length }));
   };
   return (
-    <SettingBlock anchor="smime" title={t("security.smime.title")} hint={t("security.smime.hint")}>
+    <SettingBlock anchor="smime">
       <SendingIdentityList>
         {(from) => (
           <OwnCertificate

@@ -18,7 +18,7 @@ import { SecretForm } from "./SecretForm";
 export function KeysSection({ keys }: { keys: PgpKey[] }) {
   const t = useT();
   return (
-    <SettingBlock anchor="pgp" title={t("security.pgp.title")} hint={t("security.pgp.hint")}>
+    <SettingBlock anchor="pgp">
       <SendingIdentityList>
         {(from) => (
           <OwnKey

@@ -59,7 +59,7 @@ export function PinForm({
   );
   if (!open) {
     return (
-      <SettingRow anchor="pin" label={t("security.lock.pinIsSet")}>
+      <SettingRow anchor="pin">
         <Button onClick={() => setOpen(true)}>{t("security.lock.changePin")}</Button>
         {/* On a line of its own, since the field is for this button only. */}
         <div className="flex w-full items-end justify-end gap-2">

@@ -12,24 +12,20 @@ export function PrivacySection({ configured }: { configured: boolean }) {
   const hasPlugins = useStore((state) => state.features.plugins);
   const change = (patch: Partial<TelemetrySettings>) => editSettingsPart("telemetry", () => patch);
   return (
-    <SettingGroup anchor="privacy" title={t("security.privacy.title")} hint={t("security.privacy.hint")}>
+    <SettingGroup anchor="privacy">
       <SettingSwitch
         anchor="privacyCrash"
-        label={t("security.privacy.crash")}
         checked={telemetry.crashReports}
         onChange={(crashReports) => change({ crashReports })}
       />
       <SettingSwitch
         anchor="privacyUsage"
-        label={t("security.privacy.usage")}
         checked={telemetry.usage}
         onChange={(usage) => change({ usage })}
       />
       {hasPlugins && (
         <SettingSwitch
           anchor="privacyPlugins"
-          label={t("security.privacy.pluginStats")}
-          hint={t("security.privacy.pluginStatsHint")}
           checked={telemetry.plugins !== false}
           onChange={(plugins) => change({ plugins })}
         />

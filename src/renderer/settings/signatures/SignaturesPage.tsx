@@ -71,18 +71,15 @@ function SignatureUseSwitches({
   use: typeof DEFAULT_USE;
   onChange: (patch: Partial<typeof DEFAULT_USE>) => void;
 }) {
-  const t = useT();
   return (
     <SettingGroup>
       <SettingSwitch
         anchor="signatureNew"
-        label={t("sigb.useNew")}
         checked={use.newMessages}
         onChange={(newMessages) => onChange({ newMessages })}
       />
       <SettingSwitch
         anchor="signatureReplies"
-        label={t("sigb.useReplies")}
         checked={use.replies}
         onChange={(replies) => onChange({ replies })}
       />

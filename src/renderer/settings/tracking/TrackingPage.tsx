@@ -13,8 +13,6 @@ export function TrackingPage() {
         <SettingTextField
           wide
           anchor="trackingUrl"
-          label={t("settings.trackingUrl")}
-          hint={t("settings.trackingUrlHint")}
           value={settings.trackingServiceUrl}
           onSave={(trackingServiceUrl) => editSettings(() => ({ trackingServiceUrl }))}
         />

@@ -108,14 +108,14 @@ function OllamaModels({ local, known }: { local: AiLocalSettings; known: readonl
   return (
     <SettingGroup>
       <SettingTextField
-        anchor="ollamaUrl"
+        anchor={null}
         label={t("aip.local.ollamaUrl")}
         value={local.ollamaUrl}
         placeholder={local.ollamaUrl}
         onSave={(address) => address && void editLocalAiSettings({ ollamaUrl: address })}
       />
       <SettingSelect
-        anchor="ollamaModel"
+        anchor={null}
         label={t("aip.local.ollamaModel")}
         value={local.ollamaModel}
         options={[
@@ -125,7 +125,7 @@ function OllamaModels({ local, known }: { local: AiLocalSettings; known: readonl
         onChange={(ollamaModel) => void editLocalAiSettings({ ollamaModel })}
       />
       <SettingSelect
-        anchor="ollamaEmbedModel"
+        anchor={null}
         label={t("aip.local.ollamaEmbed")}
         value={local.ollamaEmbedModel}
         options={[{ value: "", label: t("aip.local.ollamaEmbedNone") }, ...toOptions(known)]}
@@ -163,7 +163,7 @@ function Models({ local, runtime }: { local: AiLocalSettings; runtime: AiRuntime
       )}
       <SettingGroup>
         <SettingSelect
-          anchor="aiGraphics"
+          anchor={null}
           label={t("aip.local.gpu")}
           value={local.gpu}
           options={[
@@ -173,7 +173,7 @@ function Models({ local, runtime }: { local: AiLocalSettings; runtime: AiRuntime
           onChange={(gpu) => void editLocalAiSettings({ gpu })}
         />
         <SettingSelect
-          anchor="aiIdle"
+          anchor={null}
           label={t("aip.local.idle")}
           value={String(local.idleMinutes)}
           options={IDLE_MINUTES.map((n) => ({

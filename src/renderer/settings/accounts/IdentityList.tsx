@@ -29,19 +29,21 @@ export function IdentityList({ account }: { account: Account }) {
   const [adding, setAdding] = useState(false);
   return (
     <SettingRow anchor="identities">
-      <div className="w-full divide-y rounded-md border px-3">
-        {account.identities.map((identity, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a row must stay while its address is edited
-          <IdentityRow key={index} account={account} identity={identity} />
-        ))}
+      <div className="w-full space-y-2">
+        <div className="divide-y rounded-md border px-3">
+          {account.identities.map((identity, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a row must stay while its address is edited
+            <IdentityRow key={index} account={account} identity={identity} />
+          ))}
+        </div>
+        {adding ? (
+          <AliasForm account={account} onClose={() => setAdding(false)} />
+        ) : (
+          <Button size="sm" icon={Plus} onClick={() => setAdding(true)}>
+            {t("settings.addAlias")}
+          </Button>
+        )}
       </div>
-      {adding ? (
-        <AliasForm account={account} onClose={() => setAdding(false)} />
-      ) : (
-        <Button size="sm" icon={Plus} onClick={() => setAdding(true)}>
-          {t("settings.addAlias")}
-        </Button>
-      )}
     </SettingRow>
   );
 }

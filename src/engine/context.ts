@@ -134,7 +134,7 @@ export interface EngineService {
   onVersionsPublished?(version: string, beta?: string): void;
   /** Called every 30 seconds while the program runs. */
   tick?(): void | Promise<void>;
-  /** Called at the start, and then once a day while the program runs. */
+  /** Called at the start, and then once a day. */
   deleteUnusedFiles?(): Promise<void>;
   onAccountAdded?(account: Account): void;
   /** The account is being removed. Its password can be read only during this call, and its folders no longer. */

@@ -30,7 +30,7 @@ export class MailEngine {
     const deleteUnusedFiles = () => this.context.notifyServices("deleteUnusedFiles");
     this.timers = [
       setInterval(() => this.context.notifyServices("tick"), TICK_MS),
-      // Timers stand still while the computer sleeps, so this doesn't add to the work after it wakes up.
+      // A timer counts only the hours that the computer is awake, so this doesn't coincide with the sync after a wake-up.
       setInterval(deleteUnusedFiles, DAY_MS),
     ];
     this.context.notifyServices("start");

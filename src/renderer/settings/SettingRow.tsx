@@ -5,9 +5,15 @@ import { Select, type SelectProps } from "../ui/Select";
 import { Switch } from "../ui/Switch";
 import { SETTING_TEXTS, type SettingId } from "./settingTexts";
 
+function useSettingTexts(anchor: SettingId | null | undefined) {
+  const t = useT();
+  const texts = anchor && SETTING_TEXTS[anchor];
+  return texts ? { label: t(texts.label), hint: texts.hint && t(texts.hint) } : null;
+}
+
 /**
- * A setting has the texts that the search finds it by; its hint can depend on its state. Rows that aren't settings of
- * the whole program, such as those of one account, have a label of their own.
+ * A setting's row has the texts that the search finds it by; only its hint can be replaced. Rows that the search doesn't
+ * cover, such as those of the AI page, have a label of their own.
  */
 export type RowText = ({ anchor: SettingId; label?: never } | { anchor: null; label: string }) & {
   hint?: ReactNode;
@@ -27,12 +33,11 @@ type SettingRowProps = RowText & {
 };
 
 export function SettingRow({ anchor, labelFor, dimmed, children, ...own }: SettingRowProps) {
-  const t = useT();
+  const texts = useSettingTexts(anchor);
+  const label = texts?.label ?? own.label!;
+  const hint = own.hint ?? texts?.hint;
   const ownId = useId();
   const id = labelFor ?? ownId;
-  const texts = anchor && SETTING_TEXTS[anchor];
-  const label = texts ? t(texts.label) : own.label!;
-  const hint = own.hint ?? (texts?.hint && t(texts.hint));
   const hintId = hint ? `${id}-hint` : undefined;
   return (
     <div data-setting={anchor ?? undefined} className="flex flex-wrap items-center gap-x-6 gap-y-2 py-3">
@@ -100,10 +105,9 @@ interface BlockProps {
 
 /** One topic on a page: its title, a short description and its settings. */
 export function SettingBlock({ anchor, title, hint, children }: BlockProps) {
-  const t = useT();
-  const texts = anchor && SETTING_TEXTS[anchor];
-  const shownTitle = title ?? (texts && t(texts.label));
-  const shownHint = hint ?? (texts?.hint && t(texts.hint));
+  const texts = useSettingTexts(anchor);
+  const shownTitle = title ?? texts?.label;
+  const shownHint = hint ?? texts?.hint;
   return (
     <section data-setting={anchor} className="pb-7">
       {shownTitle && <h3 className="text-sm font-semibold">{shownTitle}</h3>}

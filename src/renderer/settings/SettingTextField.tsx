@@ -34,16 +34,8 @@ type SettingTextFieldProps = RowText &
     wide?: boolean;
   };
 
-export function SettingTextField({
-  wide,
-  value,
-  onSave,
-  maxLength,
-  placeholder,
-  disabled,
-  ...text
-}: SettingTextFieldProps) {
-  const input = { value, onSave, maxLength, placeholder, disabled };
+export function SettingTextField({ anchor, label, hint, wide, ...input }: SettingTextFieldProps) {
+  const text = { anchor, label, hint } as RowText;
   return (
     <SettingRow {...text}>
       {({ id, describedBy }) => (

@@ -17,7 +17,7 @@ const SETTINGS_SECTIONS = [
   "about",
 ] as const;
 
-/** The id of a settings page; `settings/section.ts` describes the page itself. */
+/** The id of a settings page; `settings/sections.ts` describes the page itself. */
 export type SettingsSection = (typeof SETTINGS_SECTIONS)[number];
 
 function isSettingsSection(value: unknown): value is SettingsSection {

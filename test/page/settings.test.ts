@@ -31,22 +31,6 @@ test("a search leads to a setting, which is highlighted and focused", async () =
   await page.getByRole("heading", { name: "Notifications" }).waitFor();
 });
 
-test("every setting that the search lists is on its page", async () => {
-  const script = await bundleModules(["src/renderer/settings/search/searchSettings.ts"]);
-  await openPage();
-  const entries = await page.evaluate<{ id: string; section: string; feature?: string }[]>(
-    `(() => { ${script}; return modules.SETTING_ENTRIES; })()`,
-  );
-  const listed = entries.filter(({ section, feature }) => section !== "plugins" && !feature);
-  await openSettings();
-  const sections = [...new Set(listed.map(({ section }) => section))];
-  for (const [at, section] of sections.entries()) {
-    await page.getByRole("navigation", { name: "Settings categories" }).getByRole("button").nth(at).click();
-    for (const { id } of listed.filter((entry) => entry.section === section))
-      await page.locator(`[data-setting="${id}"]`).first().waitFor({ timeout: 10_000 });
-  }
-});
-
 test("a setting stays in view when the content above it loads later", async () => {
   await openPage({}, { width: 920, height: 600 });
   await openSettings();
@@ -72,6 +56,22 @@ test.each([
   const list = page.getByRole("list", { name: "Matching settings" });
   const texts = (await list.getByRole("button").allInnerTexts()).map((text) => text.split("\n")[0]);
   expect(texts).toEqual(found);
+});
+
+test("every setting that the search lists is on its page", async () => {
+  const script = await bundleModules(["src/renderer/settings/search/searchSettings.ts"]);
+  await openPage();
+  const entries = await page.evaluate<{ id: string; section: string; feature?: string }[]>(
+    `(() => { ${script}; return modules.SETTING_ENTRIES; })()`,
+  );
+  const listed = entries.filter(({ section, feature }) => section !== "plugins" && !feature);
+  await openSettings();
+  const sections = [...new Set(listed.map(({ section }) => section))];
+  for (const [at, section] of sections.entries()) {
+    await page.getByRole("navigation", { name: "Settings categories" }).getByRole("button").nth(at).click();
+    for (const { id } of listed.filter((entry) => entry.section === section))
+      await page.locator(`[data-setting="${id}"]`).first().waitFor({ timeout: 10_000 });
+  }
 });
 
 test("the arrow keys switch pages, and a narrow window lists them in a menu", async () => {

@@ -317,7 +317,8 @@ test("Undo shows what was open and selected, unless the user has gone on", async
   const all = rows(4);
   const [first, second, third] = all.map(({ id }) => id);
   core({
-    "messages:archive": () => {},
+    // A load that begins in the millisecond of a removal leaves the rows out.
+    "messages:archive": () => new Promise((done) => setTimeout(done, 5)),
     "messages:undo": () => true,
     "messages:list": () => all,
     ...counts,

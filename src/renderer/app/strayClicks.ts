@@ -1,6 +1,11 @@
 /** Two clicks further apart are both meant. Browsers count clicks as one double click for up to 500 ms. */
 const DOUBLE_CLICK_MS = 250;
 
+/** A notice such as "Undo" can appear under the pointer, and even a slow double click isn't meant for it. */
+const NOTICE_CLICK_MS = 1200;
+/** How far the mouse slips between two clicks. Further away, the user has aimed at the notice. */
+const SLIP_PX = 10;
+
 /** `data-cover` is the area around a dialog, which closes it. */
 const CONTROLS = "a, button, input, select, textarea, label, summary, [role], [data-cover]";
 
@@ -12,8 +17,8 @@ const ACTS_ONCE = '[type="submit"], [data-ignore-double-click]';
  * such as the next recipient's × or the page behind a dialog, and must not repeat a main button's action.
  */
 export function ignoreStrayClicks(): void {
-  /** The control that was pressed last, leaving out stray clicks. */
-  let pressed: Element | null = null;
+  /** The last press, leaving out stray clicks. */
+  let pressed = { control: null as Element | null, x: 0, y: 0, timeStamp: 0 };
   let last = { timeStamp: 0, detail: 0 };
   let isStray = false;
   const onPress = (event: MouseEvent) => {
@@ -21,11 +26,13 @@ export function ignoreStrayClicks(): void {
     // `detail` counts the clicks at one place, but starts from 1 again after a third.
     const isNext = event.detail > 1 || last.detail === 3;
     const isQuick = isNext && event.timeStamp - last.timeStamp < DOUBLE_CLICK_MS;
-    const isOther = control !== pressed;
-    // "Undo" can appear where "Send" was, and even a slow double click isn't meant for it.
-    const hitsNewNotice = event.detail > 1 && isOther && control?.closest("[data-notice]") != null;
+    const isOther = control !== pressed.control;
+    const isAimed =
+      event.timeStamp - pressed.timeStamp > NOTICE_CLICK_MS ||
+      Math.hypot(event.x - pressed.x, event.y - pressed.y) > SLIP_PX;
+    const hitsNewNotice = isOther && !isAimed && control?.closest("[data-notice]") != null;
     isStray = hitsNewNotice || (isQuick && (isOther || control?.closest(ACTS_ONCE) != null));
-    if (!isStray) pressed = control;
+    if (!isStray) pressed = { control, x: event.x, y: event.y, timeStamp: event.timeStamp };
     last = event;
     // Some controls already act when the mouse button goes down.
     ignoreIfStray(event);

@@ -41,7 +41,7 @@ export function useAutosave(openDraft: OpenDraft): string | null {
       if (openDraft.findInStore()) return;
       openDraft.saveChanges().catch(showFailure);
       openDraft.markClosed();
-      releasePictures(openDraft.current, useStore.getState().composers);
+      releasePictures(openDraft.current.id);
     };
   }, [openDraft]);
   return failure === null ? null : explainError(failure);

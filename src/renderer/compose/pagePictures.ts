@@ -14,8 +14,11 @@ interface HeldPicture {
 
 const pictureByUrl = new Map<string, HeldPicture>();
 const urlByDataUrl = new Map<string, string>();
-/** The pictures that the core already has, by draft. */
-const sentPictures = new Map<string, Set<string>>();
+/**
+ * The pictures of each open letter, and whether the core has them. Those that the user has removed stay in memory until
+ * the letter closes, since Undo can bring them back.
+ */
+const picturesByDraft = new Map<string, Map<string, boolean>>();
 
 const DATA_URL = /^data:(image\/[a-z0-9.+-]+);base64,/i;
 
@@ -49,28 +52,25 @@ export function pictureSizes(html: string): number[] {
   return listBlobUrls(html).flatMap((url) => pictureByUrl.get(url)?.sizeBytes ?? []);
 }
 
-const heldIn = (html: string) => new Set(listBlobUrls(html).filter((url) => pictureByUrl.has(url)));
-
 /** Sends the core the pictures that it needs to save or send the draft. It keeps them for later requests. */
 export function sendPicturesToCore({ id, html }: Pick<Draft, "id" | "html">): void {
-  const sent = sentPictures.get(id) ?? new Set();
-  const missing = [...heldIn(html)].filter((url) => !sent.has(url));
-  if (missing.length === 0) return;
-  sentPictures.set(id, new Set([...sent, ...missing]));
-  for (const url of missing) {
-    const picture = { [url]: pictureByUrl.get(url)!.dataUrl };
-    mail.compose.holdPictures(id, picture).catch(() => sentPictures.get(id)?.delete(url));
+  const pictures = picturesByDraft.get(id) ?? new Map<string, boolean>();
+  picturesByDraft.set(id, pictures);
+  for (const url of listBlobUrls(html)) {
+    const picture = pictureByUrl.get(url);
+    if (!picture || pictures.get(url)) continue;
+    pictures.set(url, true);
+    mail.compose.holdPictures(id, { [url]: picture.dataUrl }).catch(() => pictures.set(url, false));
   }
 }
 
-/** Releases the pictures of a closed draft, except those that were copied into an open one. */
-export function releasePictures(
-  { id, html }: Pick<Draft, "id" | "html">,
-  openDrafts: readonly Draft[],
-): void {
-  if (sentPictures.delete(id)) mail.compose.releasePictures(id).catch(() => {});
-  for (const url of heldIn(html)) {
-    if (openDrafts.some((draft) => draft.html.includes(url))) continue;
+/** Releases the pictures of a closed draft, except those that another open one has, too. */
+export function releasePictures(draftId: string): void {
+  const pictures = picturesByDraft.get(draftId) ?? new Map<string, boolean>();
+  picturesByDraft.delete(draftId);
+  if (pictures.size > 0) mail.compose.releasePictures(draftId).catch(() => {});
+  for (const url of pictures.keys()) {
+    if ([...picturesByDraft.values()].some((others) => others.has(url))) continue;
     urlByDataUrl.delete(pictureByUrl.get(url)!.dataUrl);
     pictureByUrl.delete(url);
     URL.revokeObjectURL(url);

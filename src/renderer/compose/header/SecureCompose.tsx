@@ -100,6 +100,7 @@ function SecureControls({ draft, openDraft, methods, onChange }: SecureControlsP
     <div className="flex items-center gap-2.5 text-xs">
       {methods.length > 1 ? (
         <select
+          data-tb=""
           value={method}
           aria-label={`${METHOD_NAMES.smime} / ${METHOD_NAMES.pgp}`}
           onChange={(event) => onChange({ ...choice, mode: event.target.value as Method })}
@@ -142,6 +143,7 @@ function SecureControls({ draft, openDraft, methods, onChange }: SecureControlsP
         <button
           ref={findButton}
           type="button"
+          data-tb=""
           data-tip={t("compose.findKeyTitle", { email: firstEmailWithoutKey })}
           onClick={() => setLookupEmail(firstEmailWithoutKey)}
           className="inline-flex items-center gap-1 rounded-sm text-accent hover:underline"
@@ -184,6 +186,7 @@ function SecurityCheckbox({ checked, disabled, onChange, tip, icon, children }: 
     <label data-tip={tip} className={classes("inline-flex items-center gap-1", disabled && "opacity-50")}>
       <input
         type="checkbox"
+        data-tb=""
         checked={checked}
         disabled={disabled}
         onChange={(event) => onChange(event.target.checked)}

@@ -5,6 +5,7 @@ import type { MessageKey } from "../../../common/i18n/english";
 import { useT } from "../../i18n/useT";
 import { classes } from "../../ui/classes";
 import { keepFocus } from "./ToolbarButton";
+import { useRovingToolbar } from "./useRovingToolbar";
 
 const ACTIONS: [MessageKey, (chain: ChainedCommands) => ChainedCommands][] = [
   ["editor.table.rowAbove", (chain) => chain.addRowBefore()],
@@ -20,6 +21,7 @@ const ACTIONS: [MessageKey, (chain: ChainedCommands) => ChainedCommands][] = [
 /** The actions for the table that the cursor is in. */
 export function TableBar({ editor }: { editor: Editor }) {
   const t = useT();
+  const roving = useRovingToolbar();
   const inTable = useEditorState({ editor, selector: ({ editor }) => editor.isActive("table") });
   if (!inTable) return null;
   return (
@@ -27,6 +29,7 @@ export function TableBar({ editor }: { editor: Editor }) {
       role="toolbar"
       aria-label={t("editor.tableBar")}
       className="flex shrink-0 flex-wrap items-center border-t bg-sunken px-3 py-1 text-2xs"
+      {...roving}
     >
       <span className="mr-1 font-medium">{t("editor.tableBar")}</span>
       {ACTIONS.map(([label, command]) => {
@@ -35,6 +38,7 @@ export function TableBar({ editor }: { editor: Editor }) {
           <button
             key={label}
             type="button"
+            data-tb=""
             onMouseDown={keepFocus}
             onClick={() => command(editor.chain().focus()).run()}
             className={classes(

@@ -1,4 +1,4 @@
-import { type FocusEvent, type KeyboardEvent, useLayoutEffect, useRef } from "react";
+import { type KeyboardEvent, useLayoutEffect, useRef } from "react";
 import { setTabStop } from "../../ui/tabStops";
 
 /** The tools that can take the focus. */
@@ -9,17 +9,14 @@ const tools = (toolbar: Element | null) => [
 /** Tab stops at the toolbar once; arrow keys go through its tools. */
 export function useRovingToolbar() {
   const ref = useRef<HTMLDivElement>(null);
-  useLayoutEffect(() => {
+  const update = () => {
     const items = tools(ref.current);
-    setTabStop(items, items[0]);
-  });
+    setTabStop(items, items.find((item) => item === document.activeElement) ?? items[0]);
+  };
+  useLayoutEffect(update);
   return {
     ref,
-    onFocus(event: FocusEvent) {
-      const items = tools(ref.current);
-      const focused = items.find((item) => item === event.target);
-      if (focused) setTabStop(items, focused);
-    },
+    onFocus: update,
     onKeyDown(event: KeyboardEvent) {
       const items = tools(ref.current);
       const at = items.indexOf(event.target as HTMLElement);

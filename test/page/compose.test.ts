@@ -489,9 +489,14 @@ test("a dropped file that can't be read is reported, and the others are attached
   await page.getByText("Drop").first().waitFor();
   await send("dragOver");
   await send("drop");
-  await page.getByText("An attached file can no longer be read").waitFor();
+  const report = page.getByText("An attached file can no longer be read");
+  await report.waitFor();
   await page.getByText("compose.test.ts").waitFor();
   expect(await page.getByText("gone.txt").count()).toBe(0);
+  expect(await report.count()).toBe(1);
+  core.answer("compose:pickFiles", () => [{ filename: "found.txt", mimeType: "text/plain", size: 4 }]);
+  await tool("Attach files").click();
+  await report.waitFor({ state: "detached" });
 });
 
 test("inserting by tool or drop replaces neither the signature nor the selected words", async () => {
@@ -580,7 +585,8 @@ test("changing the sender changes the signature, but only if the core agrees", a
   await openDraft({ subject: "Secret", secure: { mode: "pgp", sign: true, encrypt: true } });
   await choose();
   await page.getByRole("alert").getByText("choose another sender or untick Encrypt").waitFor();
-  expect(await choice("Encrypt").isChecked()).toBe(true);
+  await choice("Encrypt").click();
+  await page.getByRole("alert").waitFor({ state: "detached" });
   await tool("Close (saves draft)").click();
   await editor().waitFor({ state: "detached" });
 
@@ -706,6 +712,8 @@ test("bold, colours and tables can be applied by keyboard alone", async () => {
   await editor().click();
   await page.keyboard.press("Shift+Tab");
   await toolbar.locator(":focus").waitFor();
+  await page.keyboard.press("Shift+Tab");
+  await page.getByRole("textbox", { name: "Subject" }).and(page.locator(":focus")).waitFor();
   await page.keyboard.press("Tab");
   await page.keyboard.type("Hi");
   await page.keyboard.press("Control+a");

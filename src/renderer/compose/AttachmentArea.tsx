@@ -36,11 +36,12 @@ export function AttachmentArea({ draft, openDraft, size, sending, onSendAnyway }
               key={position}
               file={file}
               over={position === state.crossing}
-              onRemove={() =>
+              onRemove={() => {
+                openDraft.clearProblem();
                 openDraft.patch({
                   attachments: openDraft.current.attachments.filter((_, at) => at !== position),
-                })
-              }
+                });
+              }}
             />
           ))}
         </div>

@@ -44,7 +44,7 @@ export class OpenDraft {
 
   constructor(
     private lastInStore: Draft,
-    private readonly showProblem: (text: string) => void = () => {},
+    private readonly showProblem: (text: string | null) => void = () => {},
   ) {}
 
   /**
@@ -125,6 +125,12 @@ export class OpenDraft {
     if (!this.findInStore()) return;
     this.missing = { text };
     this.showProblem(text);
+  }
+
+  /** Call when the user adds or removes something else: that is their answer to the last report. */
+  clearProblem(): void {
+    this.missing = null;
+    this.showProblem(null);
   }
 
   /** The last report, once. */

@@ -4,7 +4,7 @@ import { findIdentity, sendingIdentity } from "../../common/identities";
 import type { Account, Identity } from "../../common/records/accounts";
 import type { Draft } from "../../common/records/drafts";
 import { signatureFor, wrapSignatureHtml } from "../../common/signatures";
-import { useT } from "../i18n/useT";
+import { type Translate, useT } from "../i18n/useT";
 import { sendingAccountId } from "../store/composing";
 import { explainError } from "../store/explainError";
 import { useStore } from "../store/store";
@@ -51,6 +51,13 @@ export function changeSender(
   return draft.changeSlowly((letter) =>
     draft.senderChanges.run(() => replaceSenderAndSignature(letter, editor, accountId, address)),
   );
+}
+
+/** Says why a letter can't be encrypted: its sender has no key. */
+export function senderKeyError({ accountId, identityEmail, secure }: Draft, t: Translate): string | null {
+  const identity = identityIn(accountId, identityEmail);
+  const hasKey = identity?.smime?.fingerprint || identity?.pgp?.fingerprint;
+  return secure?.encrypt && !hasKey ? t("compose.senderHasNoKey", { from: identityEmail }) : null;
 }
 
 const canWriteFrom = ({ id, email, identities }: Account, { accountId, identityEmail }: Draft) =>

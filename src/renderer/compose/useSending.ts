@@ -8,6 +8,7 @@ import { whenUnlocked } from "../store/edits";
 import { explainError } from "../store/explainError";
 import { useStore } from "../store/store";
 import { askConfirm } from "../ui/ask";
+import { senderKeyError } from "./changeSender";
 import type { OpenDraft, SendAttempt } from "./OpenDraft";
 import { askSizeChoice } from "./size/askSizeChoice";
 import { shrinkCandidates } from "./size/shrinkPictures";
@@ -36,6 +37,10 @@ export function useSending(draft: OpenDraft, options: SendingOptions) {
   const [isSubmitted, setIsSubmitted] = useState(false);
   useClearWhenSolved(recipientError(draft.current, t), setError);
   useClearWhenSolved(timeError(options.schedule, t), setError);
+  useClearWhenSolved(
+    useStore(() => senderKeyError(draft.current, t)),
+    setError,
+  );
 
   /** `force` sends the letter even if it is too big. */
   async function send(force = false): Promise<void> {

@@ -1,12 +1,11 @@
 import type { Editor } from "@tiptap/core";
 import { type ReactNode, useState } from "react";
-import { findIdentity } from "../../../common/identities";
 import type { Draft } from "../../../common/records/drafts";
 import type { EmailAddress } from "../../../common/records/messages";
 import { parseAddresses } from "../../format/addresses";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
-import { changeSender } from "../changeSender";
+import { changeSender, senderKeyError } from "../changeSender";
 import type { OpenDraft } from "../OpenDraft";
 import { AddressInput } from "./AddressInput";
 import { FromPicker } from "./FromPicker";
@@ -52,11 +51,8 @@ export function HeaderRows({ draft, openDraft, editor, onError }: HeaderRowsProp
   const onSenderChange = async (accountId: string, email: string) => {
     onError(null);
     if (!(await changeSender(openDraft, editor, accountId, email))) return;
-    const { identityEmail, secure } = openDraft.current;
-    const account = accounts.find(({ id }) => id === accountId);
-    const identity = account && findIdentity(account, identityEmail);
-    const hasKey = identity?.smime?.fingerprint || identity?.pgp?.fingerprint;
-    if (secure?.encrypt && !hasKey) onError(t("compose.senderHasNoKey", { from: identityEmail }));
+    const keyError = senderKeyError(openDraft.current, t);
+    if (keyError) onError(keyError);
   };
 
   return (

@@ -12,6 +12,17 @@ const choose = async (menu: RegExp, option: string) => {
   await page.getByRole("button", { name: menu }).last().click();
   await page.getByRole("option", { name: option, exact: true }).click();
 };
+const TEMPLATE = {
+  id: "t",
+  accountId: null,
+  name: "Answer",
+  subject: "",
+  html: "<p>Yes</p>",
+  text: "Yes",
+  quick: false,
+  position: 0,
+  updatedAt: "",
+};
 
 test("an alias is added, renamed and made the default in quick succession, and new mail can be sent from it", async () => {
   await openPage({ accounts: 1 });
@@ -99,19 +110,7 @@ test("a rule files mail that is already in the inbox", async () => {
 
 test("a fourth quick reply is refused", async () => {
   await openPage({}, {}, ({ program: { store } }) => {
-    for (const n of [1, 2, 3, 4]) {
-      store.templates.save({
-        id: `t${n}`,
-        accountId: null,
-        name: `Answer ${n}`,
-        subject: "",
-        html: "<p>Yes</p>",
-        text: "Yes",
-        quick: n < 4,
-        position: n,
-        updatedAt: "",
-      });
-    }
+    for (const n of [1, 2, 3, 4]) store.templates.save({ ...TEMPLATE, id: `t${n}`, quick: n < 4 });
   });
   await openSection("Composing & sending");
   await button("Make this a quick reply").click();
@@ -124,7 +123,7 @@ test("a new template is saved once, however often Enter is pressed", async () =>
   core.answer("templates:save", () => new Promise((done) => (save = () => done(null))));
   await openSection("Composing & sending");
   await button("New template").click();
-  await page.getByPlaceholder("Body").fill("Thank you");
+  await page.getByRole("textbox", { name: "Body" }).fill("Thank you");
   await page.getByPlaceholder("Template name").fill("Thanks");
   await page.keyboard.press("Enter");
   await page.keyboard.press("Enter");
@@ -132,4 +131,26 @@ test("a new template is saved once, however often Enter is pressed", async () =>
   save();
   await page.getByPlaceholder("Template name").waitFor({ state: "detached" });
   expect(await asked("templates:save")).toHaveLength(1);
+});
+
+test("a template's words are changed within its formatting, with a look at the mail in between", async () => {
+  const html = (who: string) =>
+    `<p>Dear <strong>${who}</strong>, here is <a href="https://x.example">our plan</a>.</p><ul><li><p>` +
+    `<img src="data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAA=" alt="dot"></p></li></ul>`;
+  await openPage({}, {}, ({ program }) =>
+    program.store.templates.save({ ...TEMPLATE, html: html("customer") }),
+  );
+  await openSection("Composing & sending");
+  await button("Edit").click();
+  await page.getByText("customer").dblclick();
+  await page.keyboard.type("friend");
+  await page
+    .getByRole("button", { name: /^Inbox/ })
+    .first()
+    .click();
+  await page.locator("[role=row]").first().waitFor();
+  await button("Settings").click();
+  await button("Save template").click();
+  await expect.poll(() => core.program.store.templates.list()[0]!.html).toBe(html("friend"));
+  await button("Edit").waitFor();
 });

@@ -9,9 +9,7 @@ import type { OrderedList } from "./useOrderedList";
 
 interface OrderedRowsProps<Item> {
   list: OrderedList<Item>;
-  /** A new item has no id yet, and is shown last. */
-  editedItem: Item | null;
-  /** Shown in place of the item being edited. */
+  /** Shown in place of the item being edited. A new one is shown last. */
   form: ReactNode;
   /** The text for an empty list. */
   emptyText: string;
@@ -21,20 +19,19 @@ interface OrderedRowsProps<Item> {
 /** The rows of a list in the user's own order, one of which may be a form. */
 export function OrderedRows<Item extends { id: string }>({
   list,
-  editedItem,
   form,
   emptyText,
   children,
 }: OrderedRowsProps<Item>) {
-  if (list.items.length === 0 && !editedItem) {
+  if (list.items.length === 0 && !list.edited) {
     return <p className="rounded-lg border border-dashed p-5 text-center text-sm text-muted">{emptyText}</p>;
   }
   return (
     <ol className="divide-y rounded-lg border px-4">
       {list.items.map((item, index) => (
-        <li key={item.id}>{item.id === editedItem?.id ? form : children(item, index)}</li>
+        <li key={item.id}>{item.id === list.edited?.id ? form : children(item, index)}</li>
       ))}
-      {editedItem?.id === "" && <li>{form}</li>}
+      {list.edited?.id === "" && <li>{form}</li>}
     </ol>
   );
 }

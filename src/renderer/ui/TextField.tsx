@@ -2,7 +2,8 @@ import type { LucideIcon } from "lucide-react";
 import { type ComponentProps, type ReactNode, useId } from "react";
 import { classes } from "./classes";
 
-const FRAME =
+/** The look of everything that text is typed into. */
+export const FIELD_FRAME =
   "rounded-md border border-line-strong bg-raised text-sm text-ink transition-colors focus-within:border-accent focus-within:ring-2 focus-within:ring-accent/25 disabled:opacity-60 has-[input:disabled]:opacity-60 has-[[aria-invalid=true]]:border-danger";
 
 interface FieldText {
@@ -54,7 +55,7 @@ export function TextField({
   const fieldId = id ?? ownId;
   return (
     <Field id={fieldId} label={label} hint={hint} error={error}>
-      <div className={classes("flex h-9 items-center gap-2 px-2.5", FRAME, className)}>
+      <div className={classes("flex h-9 items-center gap-2 px-2.5", FIELD_FRAME, className)}>
         {Icon && <Icon aria-hidden className="size-4 shrink-0 text-faint" />}
         <input
           id={fieldId}
@@ -84,7 +85,11 @@ export function TextArea({ label, hint, error, className, id, ...rest }: TextAre
         id={fieldId}
         aria-invalid={error ? true : undefined}
         aria-describedby={error || hint ? `${fieldId}-help` : undefined}
-        className={classes("min-h-20 resize-none px-2.5 py-2 focus-visible:outline-none", FRAME, className)}
+        className={classes(
+          "min-h-20 resize-none px-2.5 py-2 focus-visible:outline-none",
+          FIELD_FRAME,
+          className,
+        )}
         {...rest}
       />
     </Field>

@@ -4,8 +4,9 @@ import { Button } from "../../ui/Button";
 import { Checkbox } from "../../ui/Checkbox";
 import { Form } from "../../ui/Form";
 import { ignoreEscape } from "../../ui/onEscape";
-import { TextArea, TextField } from "../../ui/TextField";
+import { TextField } from "../../ui/TextField";
 import { AccountSelect } from "../AccountSelect";
+import { TemplateBody } from "./TemplateBody";
 
 interface TemplateFormProps {
   template: Template;
@@ -27,7 +28,8 @@ export function TemplateForm({ template, onChange, onSave, onCancel }: TemplateF
       <div className="flex items-center gap-2">
         <div className="min-w-0 flex-1">
           <TextField
-            autoFocus
+            // Not when the user comes back to a half-written one.
+            autoFocus={!template.name}
             aria-label={t("templates.namePlaceholder")}
             placeholder={t("templates.namePlaceholder")}
             value={template.name}
@@ -42,14 +44,7 @@ export function TemplateForm({ template, onChange, onSave, onCancel }: TemplateF
         value={template.subject}
         onChange={(event) => change({ subject: event.target.value })}
       />
-      <TextArea
-        aria-label={t("templates.bodyPlaceholder")}
-        placeholder={t("templates.bodyPlaceholder")}
-        className="min-h-32"
-        value={template.text}
-        // Editing the text drops its formatting; the core regenerates the HTML from the text.
-        onChange={(event) => change({ text: event.target.value, html: "" })}
-      />
+      <TemplateBody html={template.html} onChange={change} />
       {/* A quick template gets a button in the reader, which opens a reply with its text. */}
       {/* biome-ignore lint/a11y/noLabelWithoutControl: the checkbox is inside the label */}
       <label className="flex items-center gap-2 self-start text-sm">

@@ -1,5 +1,5 @@
 import { Plus, Zap } from "lucide-react";
-import { useMemo, useState } from "react";
+import { useMemo } from "react";
 import type { Template } from "../../../common/records/templates";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
@@ -28,41 +28,39 @@ const NEW_TEMPLATE: Template = {
 export function TemplatesEditor() {
   const t = useT();
   const requests = useMemo(() => mail.templates, []);
-  const templates = useOrderedList<Template>(requests);
-  const [editedTemplate, setEditedTemplate] = useState<Template | null>(null);
+  const templates = useOrderedList<Template>("templates", requests);
   const { showToast } = useStore.getState();
 
   const save = async () => {
-    const { id, name, text, html } = editedTemplate!;
+    const { name, text, html } = templates.edited!;
     if (!name.trim()) showToast(t("templates.needName"));
     else if (!text.trim() && !html.trim()) showToast(t("templates.emptyBody"));
-    // The user may have begun to edit another template meanwhile.
-    else if (await templates.save(editedTemplate!)) setEditedTemplate((now) => (now?.id === id ? null : now));
+    else await templates.save(templates.edited!);
   };
   const toggleQuick = (template: Template) => {
     const otherQuickCount = templates.items.filter(({ id, quick }) => quick && id !== template.id).length;
     if (!template.quick && otherQuickCount >= QUICK_MAX) showToast(t("templates.quickLimit"));
     else void templates.save({ ...template, quick: !template.quick });
   };
-  const form = editedTemplate && (
+  const form = templates.edited && (
     <TemplateForm
-      key={editedTemplate.id}
-      template={editedTemplate}
-      onChange={setEditedTemplate}
+      key={templates.edited.id}
+      template={templates.edited}
+      onChange={templates.edit}
       onSave={save}
-      onCancel={() => setEditedTemplate(null)}
+      onCancel={() => templates.edit(null)}
     />
   );
 
   return (
     <SettingBlock anchor="templates" title={t("settings.templates")} hint={t("templates.intro")}>
-      <OrderedRows list={templates} editedItem={editedTemplate} form={form} emptyText={t("templates.empty")}>
+      <OrderedRows list={templates} form={form} emptyText={t("templates.empty")}>
         {(template, index) => (
           <OrderedRow
             list={templates}
             index={index}
             deleteQuestion={t("templates.confirmDelete")}
-            onEdit={() => setEditedTemplate(template)}
+            onEdit={() => templates.edit(template)}
           >
             <IconButton
               icon={Zap}
@@ -77,8 +75,8 @@ export function TemplatesEditor() {
       </OrderedRows>
       <Button
         icon={Plus}
-        disabled={editedTemplate !== null}
-        onClick={() => setEditedTemplate(NEW_TEMPLATE)}
+        disabled={templates.edited !== null}
+        onClick={() => templates.edit(NEW_TEMPLATE)}
         className="mt-3"
       >
         {t("templates.new")}

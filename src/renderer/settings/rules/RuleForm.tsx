@@ -29,7 +29,8 @@ export function RuleForm({ rule, onChange, onSave, onCancel }: RuleFormProps) {
       <div className="flex items-center gap-2">
         <div className="min-w-0 flex-1">
           <TextField
-            autoFocus
+            // Not when the user comes back to a half-written one.
+            autoFocus={!rule.name}
             aria-label={t("rules.namePlaceholder")}
             placeholder={t("rules.namePlaceholder")}
             value={rule.name}

@@ -29,38 +29,36 @@ const NEW_RULE: Rule = {
 export function RulesPage() {
   const t = useT();
   const requests = useMemo(() => mail.rules, []);
-  const rules = useOrderedList<Rule>(requests);
-  const [editedRule, setEditedRule] = useState<Rule | null>(null);
+  const rules = useOrderedList<Rule>("rules", requests);
   const folders = useStore((state) => state.folders);
   const labels = useStore((state) => state.labels);
   const { showToast } = useStore.getState();
 
   const save = async () => {
-    const rule = withoutIncompleteRows(editedRule!);
+    const rule = withoutIncompleteRows(rules.edited!);
     if (rule.conditions.length === 0) showToast(t("rules.needCondition"));
     else if (rule.actions.length === 0) showToast(t("rules.needAction"));
-    // The user may have begun to edit another rule meanwhile.
-    else if (await rules.save(rule)) setEditedRule((now) => (now?.id === rule.id ? null : now));
+    else await rules.save(rule);
   };
-  const form = editedRule && (
+  const form = rules.edited && (
     <RuleForm
-      key={editedRule.id}
-      rule={editedRule}
-      onChange={setEditedRule}
+      key={rules.edited.id}
+      rule={rules.edited}
+      onChange={rules.edit}
       onSave={save}
-      onCancel={() => setEditedRule(null)}
+      onCancel={() => rules.edit(null)}
     />
   );
 
   return (
     <SettingBlock anchor="rules" title="">
-      <OrderedRows list={rules} editedItem={editedRule} form={form} emptyText={t("rules.empty")}>
+      <OrderedRows list={rules} form={form} emptyText={t("rules.empty")}>
         {(rule, index) => (
           <OrderedRow
             list={rules}
             index={index}
             deleteQuestion={t("rules.confirmDelete")}
-            onEdit={() => setEditedRule(rule)}
+            onEdit={() => rules.edit(rule)}
           >
             <Checkbox
               checked={rule.enabled}
@@ -73,7 +71,7 @@ export function RulesPage() {
         )}
       </OrderedRows>
       <div className="flex gap-2 pt-3">
-        <Button icon={Plus} disabled={editedRule !== null} onClick={() => setEditedRule(NEW_RULE)}>
+        <Button icon={Plus} disabled={rules.edited !== null} onClick={() => rules.edit(NEW_RULE)}>
           {t("rules.new")}
         </Button>
         <RunNow disabled={rules.items.length === 0} />

@@ -1,3 +1,4 @@
+import { lazy, Suspense } from "react";
 import type { Template } from "../../../common/records/templates";
 import { useT } from "../../i18n/useT";
 import { Button } from "../../ui/Button";
@@ -6,7 +7,9 @@ import { Form } from "../../ui/Form";
 import { ignoreEscape } from "../../ui/onEscape";
 import { TextField } from "../../ui/TextField";
 import { AccountSelect } from "../AccountSelect";
-import { TemplateBody } from "./TemplateBody";
+
+/** The editor is large, and the other settings don't need it. */
+const TemplateBody = lazy(async () => ({ default: (await import("./TemplateBody")).TemplateBody }));
 
 interface TemplateFormProps {
   template: Template;
@@ -44,7 +47,9 @@ export function TemplateForm({ template, onChange, onSave, onCancel }: TemplateF
         value={template.subject}
         onChange={(event) => change({ subject: event.target.value })}
       />
-      <TemplateBody html={template.html} onChange={change} />
+      <Suspense>
+        <TemplateBody html={template.html} onChange={change} />
+      </Suspense>
       {/* A quick template gets a button in the reader, which opens a reply with its text. */}
       {/* biome-ignore lint/a11y/noLabelWithoutControl: the checkbox is inside the label */}
       <label className="flex items-center gap-2 self-start text-sm">

@@ -713,6 +713,7 @@ test("bold, colours and tables can be applied by keyboard alone", async () => {
   await page.keyboard.press("Shift+Tab");
   await toolbar.locator(":focus").waitFor();
   await page.keyboard.press("Shift+Tab");
+  await page.keyboard.press("Shift+Tab");
   await page.getByRole("textbox", { name: "Subject" }).and(page.locator(":focus")).waitFor();
   await page.keyboard.press("Tab");
   await page.keyboard.type("Hi");

@@ -33,7 +33,6 @@ import { TitleBar } from "./TitleBar";
 import { FormatToolbar } from "./toolbar/FormatToolbar";
 import { TableBar } from "./toolbar/TableBar";
 import { useFormattingSwitch } from "./toolbar/useFormattingSwitch";
-import { useRovingToolbar } from "./toolbar/useRovingToolbar";
 import { ScheduleSend } from "./tools/ScheduleSend";
 import { ToolRow } from "./tools/ToolRow";
 import { INVALID_TIME, useSchedule } from "./tools/useSchedule";
@@ -56,7 +55,6 @@ export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }:
   const [openDraft] = useState(() => new OpenDraft(draft, setError));
   const { schedule, editTime, rescheduleLetter, canClose } = useSchedule(openDraft);
   const { showFormatting, toggleFormatting } = useFormattingSwitch();
-  const tools = useRovingToolbar();
   const textStyle = useComposeTextStyle();
   const size = useMessageSize(openDraft, draft);
   const { sending, isSubmitted, send } = useSending(openDraft, { size, schedule, setError });
@@ -164,28 +162,22 @@ export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }:
       />
       <div className={minimized ? "hidden" : "contents"}>
         <HeaderRows draft={draft} openDraft={openDraft} editor={editor} onError={setError} />
-        {/*
-          One tab stop, so that Shift+Tab leads from the text to the subject by way of one tool. The lower row comes first,
-          since it belongs to the text.
-        */}
-        <div className="flex shrink-0 flex-col-reverse" {...tools}>
-          {showFormatting && (
-            <FormatToolbar editor={editor} defaultFont={textStyle.font} defaultSizePx={textStyle.sizePx} />
-          )}
-          {draft.sendError && (
-            <Banner tone="caution" icon={CircleAlert} className="mx-3 my-1.5 shrink-0">
-              {draftNoteText(draft.sendError, t)}
-            </Banner>
-          )}
-          <ToolRow
-            draft={draft}
-            openDraft={openDraft}
-            editor={editor}
-            isFormattingShown={showFormatting}
-            onToggleFormatting={toggleFormatting}
-            onMinimize={onMinimize}
-          />
-        </div>
+        <ToolRow
+          draft={draft}
+          openDraft={openDraft}
+          editor={editor}
+          isFormattingShown={showFormatting}
+          onToggleFormatting={toggleFormatting}
+          onMinimize={onMinimize}
+        />
+        {draft.sendError && (
+          <Banner tone="caution" icon={CircleAlert} className="mx-3 my-1.5 shrink-0">
+            {draftNoteText(draft.sendError, t)}
+          </Banner>
+        )}
+        {showFormatting && (
+          <FormatToolbar editor={editor} defaultFont={textStyle.font} defaultSizePx={textStyle.sizePx} />
+        )}
         <ComposeBody editor={editor} />
         {/* Below the text, so that the text doesn't move when the cursor enters a table. */}
         <TableBar editor={editor} />

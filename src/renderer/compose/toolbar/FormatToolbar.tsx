@@ -25,6 +25,7 @@ import { MoreMenu } from "./MoreMenu";
 import { SizeMenu } from "./SizeMenu";
 import { ToolbarButton, ToolbarSeparator } from "./ToolbarButton";
 import { type RunCommand, readToolState } from "./toolState";
+import { useRovingToolbar } from "./useRovingToolbar";
 
 interface FormatToolbarProps {
   editor: Editor;
@@ -34,6 +35,7 @@ interface FormatToolbarProps {
 
 export function FormatToolbar({ editor, defaultFont, defaultSizePx }: FormatToolbarProps) {
   const t = useT();
+  const roving = useRovingToolbar();
   const state = useEditorState({ editor, selector: ({ editor }) => readToolState(editor) });
   const run: RunCommand = (command) => command(editor.chain().focus()).run();
 
@@ -52,6 +54,7 @@ export function FormatToolbar({ editor, defaultFont, defaultSizePx }: FormatTool
       role="toolbar"
       aria-label={t("editor.toolbar")}
       className="flex shrink-0 flex-wrap items-center border-b px-2 py-1"
+      {...roving}
     >
       <ToolbarButton
         label={t("editor.undo")}

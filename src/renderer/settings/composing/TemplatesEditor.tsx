@@ -53,7 +53,7 @@ export function TemplatesEditor() {
   );
 
   return (
-    <SettingBlock anchor="templates" title={t("settings.templates")} hint={t("templates.intro")}>
+    <SettingBlock anchor="templates">
       <OrderedRows list={templates} form={form} emptyText={t("templates.empty")}>
         {(template, index) => (
           <OrderedRow

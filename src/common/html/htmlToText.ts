@@ -1,5 +1,5 @@
 import type { MessageBody } from "../records/messages";
-import { decodeQuoteEntities } from "./readableText";
+import { decodeCharacterReferences } from "./readableText";
 
 const INLINE_TAG = /<\/?(?:b|i|u|s|em|strong|a|span|font|code|small|sup|sub|mark|abbr|label)\b/gi;
 
@@ -10,9 +10,9 @@ export function htmlToText(html: string): string {
   text = text.replace(/<br\s*\/?>|<\/(?:p|div|tr|li|h[1-6])>/gi, "\n");
   text = replaceSpans(text, INLINE_TAG, />/g, "");
   text = replaceSpans(text, /<(?=[^>])/g, />/g, " ");
-  // `decodeQuoteEntities` decodes any character reference; the pattern picks the few that are wanted here.
+  // The pattern picks the few references that are wanted here.
   return text
-    .replace(/&(?:nbsp|amp|lt|gt|quot|#39);/g, decodeQuoteEntities)
+    .replace(/&(?:nbsp|amp|lt|gt|quot|#39);/g, decodeCharacterReferences)
     .replace(/[ \t]+/g, " ")
     .replace(/\n{3,}/g, "\n\n")
     .trim();

@@ -62,7 +62,7 @@ export function hasReadableText(s: string, from = 0, to = s.length): boolean {
 }
 
 /** Decodes the character references of HTML, such as "&amp;". Unknown names stay as they are. */
-export function decodeQuoteEntities(s: string): string {
+export function decodeCharacterReferences(s: string): string {
   if (!s.includes("&")) return s;
   return s.replace(
     /&(?:#x([0-9a-f]{1,6})|#([0-9]{1,7})|([a-z][a-z0-9]{1,9}));/gi,

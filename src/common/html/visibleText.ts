@@ -1,5 +1,5 @@
 import { type HtmlDoc, T } from "./parseHtml";
-import { decodeQuoteEntities } from "./readableText";
+import { decodeCharacterReferences } from "./readableText";
 
 /** The visible text of a parsed mail, with offsets into its source. */
 
@@ -51,7 +51,7 @@ const emptyLine = (): HtmlLine => ({ text: "", start: -1, end: -1, tok: -1 });
 /** Adds a token's text up to `b`, with entities decoded. Blank text doesn't change the line's `start` and `end`. */
 function addText(line: HtmlLine, doc: HtmlDoc, index: number, b: number): number {
   const { start, end, visible } = doc.toks[index]!;
-  const text = decodeQuoteEntities(doc.src.slice(start, Math.min(end, b))).replace(/[\r\n]+/g, " ");
+  const text = decodeCharacterReferences(doc.src.slice(start, Math.min(end, b))).replace(/[\r\n]+/g, " ");
   line.text += text;
   if (visible) {
     if (line.start < 0) Object.assign(line, { start, tok: index });

@@ -1,7 +1,7 @@
 import { describe, expect, test } from "vitest";
 import { cpuTime } from "../../../test/fixtures/cpuTime";
 import { attrs, parseHtml, T } from "../html/parseHtml";
-import { decodeQuoteEntities, hasReadableText } from "../html/readableText";
+import { decodeCharacterReferences, hasReadableText } from "../html/readableText";
 import { htmlLines } from "../html/visibleText";
 import { textToHtml } from "../textToHtml";
 import { analyseHtml, analyseText, bodySnippet, quoteFreeText } from "./analyse";
@@ -154,7 +154,7 @@ describe("reading HTML", () => {
         ["id", "x"],
       ]),
     );
-    expect(decodeQuoteEntities("&#160;&#x1F600;&#0;&AMP;&zwnj;&eacute;")).toBe(" 😀&#0;&&eacute;");
+    expect(decodeCharacterReferences("&#160;&#x1F600;&#0;&AMP;&zwnj;&eacute;")).toBe(" 😀&#0;&&eacute;");
     expect([hasReadableText("&nbsp; \u200b"), hasReadableText("&amp;"), hasReadableText("&nbsp")]).toEqual([
       false,
       true,

@@ -1,7 +1,7 @@
 import { escapeHtml } from "../escapeHtml";
 import { trackingBases, withoutTrailingSlashes } from "../hosts";
 import { mapStartTags } from "../html/parseHtml";
-import { decodeQuoteEntities } from "../html/readableText";
+import { decodeCharacterReferences } from "../html/readableText";
 
 /** The marks of one recipient's copy: which service they lead to and what is marked. */
 interface TrackingMarks {
@@ -38,7 +38,7 @@ function rewriteLinks(html: string, { serviceBase, token }: TrackingMarks): stri
     const isOwnLink = bases.some((base) => href.startsWith(base));
     if (isOwnLink || /unsubscribe/i.test(href)) return whole;
     // In HTML, the "&" of a link can be written as "&amp;".
-    const target = encodeURIComponent(decodeQuoteEntities(href).replace(/\p{Surrogate}/gu, "\uFFFD"));
+    const target = encodeURIComponent(decodeCharacterReferences(href).replace(/\p{Surrogate}/gu, "\uFFFD"));
     const quote = doubleQuoted === undefined ? "'" : '"';
     // A target may hold apostrophes, which would end a value in single quotes.
     const trackedUrl = `${withoutTrailingSlashes(serviceBase)}/l/${token}?u=${target.replaceAll("'", "%27")}`;
@@ -87,7 +87,7 @@ function replaceMarks(html: string, serviceBase: string, replacePixel: (pixel: s
 /** The link behind a mark. All other characters stay encoded, so that they can't break out of the attribute. */
 function originalTarget(encoded: string): string {
   try {
-    const target = decodeQuoteEntities(decodeURIComponent(encoded));
+    const target = decodeCharacterReferences(decodeURIComponent(encoded));
     return /^https?:\/\//i.test(target) ? escapeHtml(target) : encoded;
   } catch {
     return encoded;

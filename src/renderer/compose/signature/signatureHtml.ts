@@ -1,6 +1,6 @@
 import DOMPurify from "dompurify";
 import { escapeHtml } from "../../../common/escapeHtml";
-import { decodeQuoteEntities } from "../../../common/html/readableText";
+import { decodeCharacterReferences } from "../../../common/html/readableText";
 import { isAttribution, isForwardLine } from "../../../common/quotes/lines";
 import type { SignatureLogo } from "../../../common/records/accounts";
 import { itemMarker } from "../editor/numberedLists";
@@ -36,8 +36,8 @@ export function signatureHtmlToText(html: string): string {
       .replace(/<\/(?:p|div|tr|li|h[1-6]|table)\s*>/gi, "\n")
       .replace(/<\/td\s*>/gi, " ")
       .replace(/<[^>]*>/g, "")
-      // `decodeQuoteEntities` decodes any character reference; the pattern picks the few that are wanted here.
-      .replace(/&(?:nbsp|amp|lt|gt|quot|#\d+);/g, decodeQuoteEntities)
+      // The pattern picks the few references that are wanted here.
+      .replace(/&(?:nbsp|amp|lt|gt|quot|#\d+);/g, decodeCharacterReferences)
       .split("\n")
       .map((line) => line.replace(/[ \t]+/g, " ").trim())
       .filter((line, i, lines) => line !== "" || (i > 0 && lines[i - 1] !== ""))

@@ -5,7 +5,6 @@ import { headingAt } from "./lines";
 import { findMarker, isQuoteLike, type QuoteMarker } from "./quoteMarkup";
 
 const LEADING_CHARS_MAX = 2_000_000;
-const QUOTED_CHARS_MAX = 400_000;
 const ATTRIBUTION_ELEMENTS_MAX = 40;
 const ABSORB_PASSES_MAX = 50;
 const ABSORB_ELEMENTS_MAX = 20;
@@ -40,7 +39,7 @@ class HtmlHistory {
       cutStart,
       cutEnd: cut.end,
       kind: "reply",
-      quotedLines: htmlLines(this.doc, cutStart, cut.end, QUOTED_CHARS_MAX).map((line) => line.text),
+      quotedLines: htmlLines(this.doc, cutStart, cut.end).map((line) => line.text),
     };
     if (cut.isForward) history.kind = history.reason = "forward";
     else if (this.isInterleaved(cut)) history.kind = history.reason = "inline";

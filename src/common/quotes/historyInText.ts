@@ -7,7 +7,7 @@ export interface QuotedHistory extends Omit<QuoteAnalysis, "reason"> {
   reason?: QuoteReason;
 }
 
-const isQuoted = (line: string | undefined) => /^[ \t]*>/.test(line ?? "");
+export const isQuoted = (line: string | undefined) => /^[ \t]*>/.test(line ?? "");
 const isBlank = (line: string | undefined) => !line?.trim();
 
 function withoutQuotePrefix(line: string): string {

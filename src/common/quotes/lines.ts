@@ -16,6 +16,8 @@ const list = (text: string) => text.split("|");
 
 const ATTR_LEAD = /^(?:on|am|le|el|il|em|op|den|dne|w dniu|в|เมื่อ)[\s,]/;
 const JA_DATE_LEAD = /^[0-9]{4}年[0-9]{1,2}月[0-9]{1,2}日/;
+const startsAttribution = (line: string) =>
+  ATTR_LEAD.test(line.toLowerCase().slice(0, 24)) || JA_DATE_LEAD.test(line);
 const ATTR_VERBS = list(
   "wrote|schrieb|a écrit|escribió|ha scritto|scrisse|escreveu|schreef|skrev|napisał|napisała|napsal|написал|написала|пишет|เขียนว่า|kirjoitti|írta|yazdı|写道|寫道|작성|が書きました",
 );
@@ -79,8 +81,8 @@ class FieldLine {
 }
 
 const FROM_LINE = new FieldLine(FROM_NAMES);
-export const DATE_LINE = new FieldLine(DATE_NAMES);
-export const TO_SUBJECT_LINE = new FieldLine(TO_SUBJECT_NAMES);
+const DATE_LINE = new FieldLine(DATE_NAMES);
+const TO_SUBJECT_LINE = new FieldLine(TO_SUBJECT_NAMES);
 
 function endsWithVerb(lowerLine: string): boolean {
   let end = lowerLine.trimEnd();
@@ -106,10 +108,11 @@ export function attributionAt(lines: readonly string[], i: number): number {
   let joined = lines[i]?.trim() ?? "";
   if (!joined || joined.length > LINE_MAX) return -1;
   if (isAttribution(joined)) return i;
-  if (!ATTR_LEAD.test(joined.toLowerCase().slice(0, 24)) && !JA_DATE_LEAD.test(joined)) return -1;
+  // Only a long attribution wraps, and that has a date. "On Friday." above it is an answer.
+  if (!startsAttribution(joined) || !/\d/.test(joined)) return -1;
   for (let next = i + 1; next <= i + ATTRIBUTION_EXTRA_LINES_MAX; next++) {
     const line = lines[next]?.trim() ?? "";
-    if (!line || line.startsWith(">")) return -1;
+    if (!line || line.startsWith(">") || startsAttribution(line)) return -1;
     joined += ` ${line}`;
     if (joined.length > LINE_MAX) return -1;
     if (isAttribution(joined)) return next;
@@ -129,7 +132,8 @@ export function headerBlockAt(lines: readonly string[], i: number): number {
     if (line.length > LINE_MAX) break;
     if (DATE_LINE.test(line)) hasDate = true;
     else if (TO_SUBJECT_LINE.test(line)) hasRecipientOrSubject = true;
-    else if (line.trim() || (hasDate && hasRecipientOrSubject)) break;
+    else if (hasDate && hasRecipientOrSubject) break;
+    // A long field goes on in the next line.
     else continue;
     last = next;
   }

@@ -10,7 +10,7 @@ import { setSnippet } from "./messages";
 const SNIPPETS_PER_START = 2000;
 const BACKFILL_MS = 100;
 const CHUNK_MS = 25;
-const SNIPPET_PROGRESS = "snippets.quoteFree";
+const SNIPPET_PROGRESS = "snippets.newText";
 
 /**
  * Adds missing preview lines to cached messages, as many as start-up has time for; the refresh below handles

@@ -516,6 +516,14 @@ describe("bodies", () => {
     expect(names).toEqual(["one", "two"]);
   });
 
+  it("of answers come with those of the messages that they answer", async () => {
+    await appendMessage(servers, mailbox.user, "Sent", mail("question"));
+    await servers.deliver(mailbox.user, mail("answer", "In-Reply-To: <question@example.net>\r\n"));
+    const test = mailbox.worker({ prefetchBodies: 1 });
+    await test.worker.syncNow();
+    await eventually(() => test.message("sent", "question").bodyCached);
+  });
+
   it("are fetched at once over a new connection when the old one turns out to be dead", async () => {
     const relay = await new CuttableRelay(servers.ports.imap).start();
     await servers.deliver(mailbox.user, mail("late"));

@@ -20,6 +20,8 @@ type Content = Omit<FetchedBody, "raw" | "arrivedAt" | "isMdn">;
 
 /** In how many places a message is looked for. Some servers renumber a folder each time it is opened. */
 const PLACES_MAX = 3;
+/** Larger messages have files, which are not worth the download. */
+const ANSWERED_BYTES_MAX = 500_000;
 
 /** What remains of a decrypted message that may have been changed: no file, and no text for the list and the search. */
 const onlyText = (received: Content, { searchText }: BodyTexts): Content => ({
@@ -108,9 +110,22 @@ export class BodyDownloads {
       if (bytes) await this.storeAttachment(id, attachmentId, filename, bytes);
     }
     this.joinThread(message, content.references[0] ?? content.inReplyTo);
+    if (content.inReplyTo && !skipsListRefresh) this.fetchAnswered(content.inReplyTo);
     this.recordCorrespondents(message, folder);
     if (downloaded.isMdn) await recordReadReceipt(this.context, downloaded.raw);
     if (!skipsListRefresh) events.onMessagesChanged?.(accountId, folder.id);
+  }
+
+  /** The reader needs the answered message to tell which words are new. */
+  private fetchAnswered(rfcId: string): void {
+    const { db, events, accountId } = this.context;
+    const copies = db.listByMessageId(accountId, rfcId);
+    const answered = copies.find(({ folderId }) => db.getFolder(folderId)?.role === "sent") ?? copies[0];
+    if (!answered || answered.bodyCached || answered.size > ANSWERED_BYTES_MAX) return;
+    this.fetch(answered.id, { skipsListRefresh: true }).then(
+      () => events.onMessagesChanged?.(accountId, answered.folderId),
+      (error) => console.warn("[sync] an answered message could not be read:", error),
+    );
   }
 
   /** A large message arrives in pieces, and may be moved to another folder before the last one. */

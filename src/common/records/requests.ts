@@ -23,6 +23,8 @@ export interface MessageContent {
   attachments: Attachment[];
   /** The verdict on the whole message, which the list may not have yet; absent when the message is gone. */
   risk?: RiskAssessment | null;
+  /** The mail that it answers, if the conversation shows that and its text is stored. */
+  answered?: Pick<MessageBody, "html" | "text">;
 }
 
 export interface Conversation {

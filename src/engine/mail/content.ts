@@ -6,8 +6,11 @@ import { markInline } from "../../common/html/shownPictures";
 import { ownAddresses } from "../../common/identities";
 import type { Attachment, EmailAddress, MessageBody, MessageSummary } from "../../common/records/messages";
 import type { MessageContent } from "../../common/records/requests";
+import type { MailDb } from "../../core/mailDb";
+import { messageIdsIn } from "../../core/mime/messageId";
 import { isSigned, isUnexamined } from "../../core/secure/alteredText";
 import { needsReread, quotableBody } from "../../core/secure/quotableBody";
+import { visibleThread } from "../../core/visibleThread";
 import type { EngineContext } from "../context";
 import { withoutHangingHtml } from "./plainOnly";
 
@@ -54,6 +57,29 @@ export async function loadMessageContent(
   const isOnlyText = body?.security?.readerText !== undefined;
   const attachments = isOnlyText ? [] : markInline(store.listAttachments(id), body?.html);
   return { body, attachments, risk: store.getMessage(id)?.risk ?? null };
+}
+
+/** Loads a message for the reader, which folds the history that repeats the answered mail. */
+export async function loadContentToRead(
+  context: EngineContext,
+  id: string,
+  withHeavyFormatting: boolean,
+): Promise<MessageContent> {
+  const content = await loadMessageContent(context, id, withHeavyFormatting);
+  return content.body ? { ...content, answered: getAnswered(context.store, content.body) } : content;
+}
+
+function getAnswered(store: MailDb, { messageId, headers }: MessageBody): MessageContent["answered"] {
+  const message = store.getMessage(messageId);
+  const answeredId = messageIdsIn([headers.references, headers["in-reply-to"]].join(" ")).at(-1);
+  if (!message || !answeredId) return undefined;
+  const copies = store
+    .listByMessageId(message.accountId, answeredId)
+    .filter(({ threadId }) => threadId === message.threadId);
+  const roleOf = (folderId: string) => store.getFolder(folderId)?.role;
+  const shown = visibleThread([message, ...copies], roleOf, messageId).find(({ id }) => id !== messageId);
+  const body = shown && store.getBody(shown.id);
+  return body ? { html: body.html, text: body.text } : undefined;
 }
 
 /** Loads a message that a new letter quotes. If an earlier version stored it, it may have to be downloaded again. */

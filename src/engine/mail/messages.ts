@@ -13,7 +13,7 @@ import { localDraftId } from "../letters/localDrafts";
 import { actOnMail } from "./actOnMail";
 import { applyFlags } from "./changeMail";
 import { changeChosenMail } from "./chosenMail";
-import { loadMessageContent } from "./content";
+import { loadContentToRead } from "./content";
 import { findMoved } from "./movedMail";
 import { VirtualFolderCopies } from "./virtualFolderCopies";
 
@@ -46,7 +46,7 @@ export function messagesFeature(context: EngineContext, { localDrafts }: Letters
         get: (id) => localDrafts.getMessageOrDraft(id),
         body: async (id, withHeavyFormatting = false) =>
           (await localDrafts.getContent(id, withHeavyFormatting)) ??
-          loadMessageContent(context, id, withHeavyFormatting),
+          loadContentToRead(context, id, withHeavyFormatting),
         findMoved: (gone) => findMoved(context, gone),
         async thread(threadId, accountId, openedId) {
           if (openedId && localDraftId(openedId)) return localDrafts.getConversation(openedId);

@@ -50,7 +50,6 @@ export function Conversation({ active }: { active: MessageSummary }) {
         <ErrorBoundary key={message.id} resetKey={message} className="rounded-xl border">
           <MessageCard
             message={message}
-            thread={thread}
             expanded={opened.expanded.includes(message.id)}
             // The card that was opened or used last: the shortcut for quotes acts on it.
             focused={message.id === opened.focusId}

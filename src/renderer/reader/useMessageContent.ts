@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { Attachment, MessageBody, MessageSummary } from "../../common/records/messages";
+import type { MessageContent } from "../../common/records/requests";
 import type { RiskAssessment } from "../../common/records/risk";
 import type { TrackedMessage } from "../../common/records/tracking";
 import { explainServerError } from "../store/explainError";
@@ -8,8 +9,10 @@ import { fetchInlinePictures } from "./dataUrls";
 import { allowMarkingReadAgain, markReadAndPrefetchNext } from "./markReadAndPrefetchNext";
 import { prefetchedMail } from "./prefetchMail";
 
-export interface MessageContentState {
+export interface LoadedContent {
   body: MessageBody | null;
+  /** The mail that it answers, if the conversation shows that. */
+  answered?: MessageContent["answered"];
   attachments: Attachment[];
   /** The data URLs of the mail's inline pictures, by content id. */
   pictures: ReadonlyMap<string, string>;
@@ -17,6 +20,9 @@ export interface MessageContentState {
   tracked: TrackedMessage | null;
   /** The risk assessed with the body, which the message's row in the list may not show yet. */
   risk: RiskAssessment | null;
+}
+
+export interface MessageContentState extends LoadedContent {
   loading: boolean;
   error: string | null;
 }
@@ -67,11 +73,11 @@ export function useMessageContent(
     };
     const load = async () => {
       show({ loading: true, error: null });
-      const { body, attachments, risk = null } = await mail.messages.body(id, request.withHeavyFormatting);
+      const { risk = null, ...received } = await mail.messages.body(id, request.withHeavyFormatting);
       if (ignore) return;
-      show({ body, attachments, risk });
+      show({ ...received, risk });
       markReadAndPrefetchNext(id, isUnread.current);
-      const pictures = await fetchInlinePictures(attachments, () => !ignore);
+      const pictures = await fetchInlinePictures(received.attachments, () => !ignore);
       if (pictures.size > 0) show({ pictures });
     };
 

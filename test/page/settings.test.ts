@@ -31,6 +31,18 @@ test("a search leads to a setting, which is highlighted and focused", async () =
   await page.getByRole("heading", { name: "Notifications" }).waitFor();
 });
 
+test("a setting that is scrolled to leaves the top of the window in its place, however long the sidebar is", async () => {
+  await openPage({}, { width: 1280, height: 660 });
+  for (const account of ["Napat Wongsa", "Riverside Studio"])
+    await page.getByRole("button", { name: account, exact: true }).click();
+  await openSettings();
+  await search().fill("quit");
+  await page.keyboard.press("Enter");
+  await page.locator(".setting-flash").waitFor();
+  await page.locator(".setting-flash").waitFor({ state: "detached" });
+  expect((await page.getByRole("button", { name: "Compose" }).boundingBox())!.y).toBeGreaterThan(0);
+});
+
 test("a setting stays in view when the content above it loads later", async () => {
   await openPage({}, { width: 920, height: 600 });
   await openSettings();

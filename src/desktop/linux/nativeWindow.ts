@@ -145,9 +145,10 @@ export class NativeWindow {
     if (this.id === null) return;
     const { minimum } = this.options;
     const { scale, width, height } = this.screen;
-    // On a small screen the window must still fit.
     const pixels = (wanted: number, room: number) => Math.round(Math.min(wanted, room) * scale);
-    await this.display.setMinimumSize(this.id, pixels(minimum.width, width), pixels(minimum.height, height));
+    // On a small screen the window must still fit, together with its title bar.
+    const heightPixels = pixels(minimum.height, 0.9 * height);
+    await this.display.setMinimumSize(this.id, pixels(minimum.width, width), heightPixels);
   }
 
   private async restoreIcon(): Promise<void> {

@@ -104,7 +104,7 @@ export class Program {
     this.engine = new MailEngine(this.context, [
       ...this.features.services,
       telemetry,
-      { onSettingsChanged: () => this.background.applySettings() },
+      { onSettingsChanged: () => this.background.applySettings(), tick: rereadTimeZone },
     ]);
 
     this.broadcast.on("messages:changed", () => this.background.refreshUnreadCount());
@@ -321,6 +321,11 @@ export class Program {
 /** Waits for one step of the quit. The next step runs even if this one fails or hangs. */
 async function waitAtMost(ms: number, step: Promise<unknown>): Promise<void> {
   await Promise.race([step.catch((error) => console.error("[main]", error)), sleep(ms)]);
+}
+
+/** Node.js notices that the user has travelled only when this variable changes, even from nothing to nothing. */
+function rereadTimeZone(): void {
+  if (process.env.TZ === undefined) delete process.env.TZ;
 }
 
 /** Copies the lines of a file into the log, to test how they appear in reports. */

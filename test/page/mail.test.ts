@@ -371,6 +371,24 @@ test("a list that is left open shows dates that are right after midnight, and af
   await snoozed.getByText("Today 8:00").waitFor();
 });
 
+test("after a journey the times on screen are those of the new place", async () => {
+  await open();
+  const tools = await page.context().newCDPSession(page);
+  const travelTo = async (timezoneId: string) => {
+    await tools.send("Emulation.setTimezoneOverride", { timezoneId });
+    core.emit("computer:woke", {});
+  };
+  await travelTo("Asia/Bangkok");
+  const { id, date } = core.messages("Boat")[0]!;
+  core.emit("notify:open", { messageId: id });
+  const timeIn = (timeZone: string) =>
+    new Date(date).toLocaleTimeString("en-US", { timeZone, hour: "numeric", minute: "2-digit" });
+  const card = page.locator("article").filter({ has: page.locator("iframe") });
+  await card.getByText(timeIn("Asia/Bangkok")).waitFor();
+  await travelTo("America/New_York");
+  await card.getByText(timeIn("America/New_York")).waitFor();
+});
+
 test("a mail that isn't stored says so while there is no connection, and loads once there is one", async () => {
   await open();
   const { store, context } = core.program;

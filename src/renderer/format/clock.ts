@@ -1,44 +1,35 @@
-import { useEffect } from "react";
 import { create } from "zustand";
 import { MINUTE_MS } from "../../common/time";
 
-/** The time that the texts on screen refer to. It advances only when one of them may change. */
-const useClock = create(() => ({ now: new Date() }));
+/** What the dates and times on screen refer to. */
+function readClock() {
+  const now = new Date();
+  const offsetIn = (month: number) => new Date(now.getFullYear(), month).getTimezoneOffset();
+  return {
+    minute: Math.floor(now.getTime() / MINUTE_MS),
+    day: now.toDateString(),
+    /** Changes when the user travels. Its name would cost 25 ms at every start. */
+    timeZone: `${offsetIn(0)} ${offsetIn(6)}`,
+  };
+}
 
-let timer: ReturnType<typeof setTimeout> | undefined;
-/** How many components show texts such as "5 minutes ago". */
-let minuteTexts = 0;
+const useClock = create(readClock);
 
-/** Keeps relative dates right for the lifetime of the page. */
+/** Keeps dates and times right for the lifetime of the page. */
 export function startClock(): void {
-  advance();
+  const advance = () => useClock.setState(readClock());
+  setInterval(advance, MINUTE_MS);
   document.addEventListener("visibilitychange", advance);
   // Timers stand still while the computer sleeps.
   mail.on("computer:woke", advance);
 }
 
-function advance(): void {
-  const now = new Date();
-  useClock.setState({ now });
-  const midnight = new Date(now.getFullYear(), now.getMonth(), now.getDate() + 1);
-  const needsMinutes = minuteTexts > 0 && !document.hidden;
-  clearTimeout(timer);
-  timer = setTimeout(advance, needsMinutes ? MINUTE_MS : midnight.getTime() - now.getTime());
-}
-
-/** Renders the component again when a new day begins, for texts such as "Tomorrow". */
+/** Renders the component again on a new day, for texts such as "Tomorrow", and in another time zone. */
 export function useDailyRerender(): void {
-  useClock(({ now }) => now.toDateString());
+  useClock(({ day, timeZone }) => day + timeZone);
 }
 
 /** Renders the component again every minute, for texts such as "5 minutes ago". */
 export function useMinuteRerender(): void {
-  useClock(({ now }) => Math.floor(now.getTime() / MINUTE_MS));
-  useEffect(() => {
-    minuteTexts++;
-    if (minuteTexts === 1) advance();
-    return () => {
-      minuteTexts--;
-    };
-  }, []);
+  useClock(({ minute }) => minute);
 }

@@ -1,5 +1,5 @@
 import { intlTag } from "../../common/i18n/translator";
-import { DAY_MS } from "../../common/time";
+import { DAY_MS, MINUTE_MS } from "../../common/time";
 import { currentLocale } from "../i18n/t";
 
 const TIME = { hour: "numeric", minute: "2-digit" } as const;
@@ -10,12 +10,20 @@ const formatters = new Map<string, Intl.DateTimeFormat>();
 
 /** Formats a date in the page's language. */
 export function formatDate(moment: Date, options: FormatOptions): string {
+  return formatUtcDate(new Date(moment.getTime() - moment.getTimezoneOffset() * MINUTE_MS), options);
+}
+
+/**
+ * The same for a date whose UTC fields are to be shown. A formatter keeps the time zone that it was created in, but the
+ * user may travel. So all of them show UTC.
+ */
+export function formatUtcDate(moment: Date, options: FormatOptions): string {
   if (Number.isNaN(moment.getTime())) return "Invalid Date";
   const tag = intlTag(currentLocale());
   const key = `${tag}${JSON.stringify(options)}`;
   let formatter = formatters.get(key);
   if (!formatter) {
-    formatter = new Intl.DateTimeFormat(tag, options);
+    formatter = new Intl.DateTimeFormat(tag, { ...options, timeZone: "UTC" });
     formatters.set(key, formatter);
   }
   return formatter.format(moment);

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { isValidEmail, parseAddresses, unmistakableAddress } from "./addresses";
-import { dayTime, listDate, readInputValue, relativeTime, toInputValue } from "./dates";
+import { dayTime, fullDate, listDate, readInputValue, relativeTime, toInputValue } from "./dates";
 import { formatBytes } from "./numbers";
 
 const NOW = new Date(2026, 2, 12, 15, 7);
@@ -44,6 +44,20 @@ test("events name the day, and say today even if the sender's clock is fast", ()
   expect(plain(dayTime(ago(24 * 60)))).toBe("Yesterday 3:07 PM");
   expect(plain(dayTime(new Date(2026, 2, 13, 0, 5).toISOString()))).toBe("Today 12:05 AM");
   expect(plain(dayTime(ago(3 * 24 * 60)))).toBe("Mon 3:07 PM");
+});
+
+test("dates follow the computer to another time zone, even to one that differs only in summer", () => {
+  const summerDay = "2026-07-01T15:00:00Z";
+  const times = ["America/Denver", "America/Phoenix", "Asia/Bangkok"].map((zone) => {
+    vi.stubEnv("TZ", zone);
+    return plain(`${fullDate("2026-01-01T16:00:00Z")}, ${fullDate(summerDay)}`);
+  });
+  vi.unstubAllEnvs();
+  expect(times).toEqual([
+    "Thu, Jan 1, 2026, 9:00 AM, Wed, Jul 1, 2026, 9:00 AM",
+    "Thu, Jan 1, 2026, 9:00 AM, Wed, Jul 1, 2026, 8:00 AM",
+    "Thu, Jan 1, 2026, 11:00 PM, Wed, Jul 1, 2026, 10:00 PM",
+  ]);
 });
 
 test("dates follow the page's language", () => {

@@ -1,6 +1,7 @@
 import { memo, useMemo, useState } from "react";
 import type { MessageBody, MessageSummary } from "../../common/records/messages";
 import { MessageHelp, Translation, useMessageTranslation } from "../ai/slots";
+import { useDailyRerender } from "../format/clock";
 import { useT } from "../i18n/useT";
 import type { SuspiciousLink } from "../mailHtml/handleFrameInput";
 import type { CleanBody } from "../mailHtml/prepareBody";
@@ -44,6 +45,7 @@ export const MessageCard = memo(function MessageCard({
 }: MessageCardProps) {
   const onFocus = () => actions.focus(row.id);
   const t = useT();
+  useDailyRerender();
   const [showImages, setShowImages] = useState(false);
   const [showWhole, setShowWhole] = useState(false);
   const content = useMessageContent(row, expanded);

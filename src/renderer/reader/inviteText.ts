@@ -1,6 +1,6 @@
 import type { CalendarDate } from "../../common/records/calendar";
 import { HOUR_MS } from "../../common/time";
-import { formatDate, sameDay, toInputValue } from "../format/dates";
+import { formatDate, formatUtcDate, sameDay, toInputValue } from "../format/dates";
 import type { Translate } from "../i18n/useT";
 
 /** The text inside a data URL; damaged bytes become replacement characters. */
@@ -52,8 +52,7 @@ export function eventZoneText(start: CalendarDate | null): string {
   if (!start?.tzid || !written) return "";
   const [, year, month, day, hours, minutes] = written;
   const timeInZone = new Date(`${year}-${month}-${day}T${hours}:${minutes}Z`);
-  const formatInZone = (shape: Intl.DateTimeFormatOptions) =>
-    formatDate(timeInZone, { ...shape, timeZone: "UTC" });
+  const formatInZone = (shape: Intl.DateTimeFormatOptions) => formatUtcDate(timeInZone, shape);
   const localTime = new Date(start.iso);
   const isOtherDay = formatInZone(DAY) !== dayText(localTime);
   if (!isOtherDay && formatInZone(TIME) === timeText(localTime)) return start.tzid;

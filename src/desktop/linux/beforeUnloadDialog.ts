@@ -7,7 +7,7 @@ import { PAGE_ORIGIN } from "./pageServer";
  */
 export class BeforeUnloadDialog {
   isOpen = false;
-  /** Settles when the browser has closed the last dialog. Until then, it ignores requests to close the page. */
+  /** Settles when the page has heard the last answer. Until then, the browser ignores requests to close the page. */
   closed: Promise<unknown> = Promise.resolve();
   private navigatingTo: string | null = null;
 
@@ -32,7 +32,9 @@ export class BeforeUnloadDialog {
     const accept = type === "beforeunload" && this.decideLeave();
     this.isOpen = false;
     this.navigatingTo = null;
-    this.closed = session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
+    const answered = session.send("Page.handleJavaScriptDialog", { accept });
+    // The page stands still until it hears the answer, and only then evaluates this.
+    this.closed = answered.then(() => session.send("Runtime.evaluate", { expression: "0" })).catch(() => {});
   }
 
   private decideLeave(): boolean {

@@ -410,8 +410,11 @@ test("a killed browser comes back with the page", async () => {
   expect(window.destroyed).toBe(false);
 });
 
-test("a window that may close is gone, and a new one can be opened", async () => {
-  window.onCloseRequest(() => false);
+test("a window that is closed in response to a close request is gone, and a new one can be opened", async () => {
+  window.onCloseRequest(() => {
+    queueMicrotask(() => window.close());
+    return true;
+  });
   const allClosed = new Promise<void>((resolve) => desktop.on("allWindowsClosed", resolve));
   await eventually(() => window.focused);
   x("key", "alt+F4");

@@ -23,7 +23,7 @@ export const ERROR_TEXT: Record<string, ErrorText | undefined> = {
     body: "wizard.err.oauthUnavailable.body",
   },
   "oauth-cancelled": { title: "wizard.err.oauthCancelled.title", body: "wizard.err.oauthCancelled.body" },
-  // A letter stays in the outbox until the mail server can be reached.
+  // A letter stays in the outbox until the account is connected again.
   "letter-waits": { title: "toast.waiting" },
   unknown: { title: "wizard.err.unknown.title", body: "wizard.err.unknown.body" },
 };

@@ -9,7 +9,7 @@ import type { GetStore } from "./store";
 const isSendingBlocked = ({ syncStatus }: Pick<ViewState, "syncStatus">, accountId: string) =>
   Boolean(syncStatus[accountId]?.code);
 
-/** The text for a letter that hasn't been sent yet: "waiting" if its server can't be reached, otherwise "sending". */
+/** The text for a letter that hasn't been sent yet: "waiting" if the account has no connection, otherwise "sending". */
 export const sendingStatusKey = (state: Pick<ViewState, "syncStatus">, accountId: string) =>
   isSendingBlocked(state, accountId) ? "toast.waiting" : "undo.sending";
 

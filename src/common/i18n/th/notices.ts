@@ -24,7 +24,7 @@ export const notices: TextsOf<typeof english> = {
   "toast.someone": "ใครบางคน",
   "toast.newMessages": "ข้อความใหม่ {n} ฉบับ",
   "toast.sent": "ส่งแล้ว",
-  "toast.waiting": "ยังไม่ได้ส่ง: อีเมลจะออกทันทีที่ติดต่อเซิร์ฟเวอร์อีเมลได้",
+  "toast.waiting": "ยังไม่ได้ส่ง: อีเมลจะออกทันทีที่บัญชีเชื่อมต่อได้อีกครั้ง",
   "toast.backInInbox": "กลับมาที่กล่องจดหมายแล้ว: {subject}",
   "toast.snoozedBack": "ข้อความที่เลื่อนไว้กลับมาแล้ว {n} ฉบับ",
   "toast.trackingRead": "{email} อ่าน “{subject}” แล้ว",

@@ -316,6 +316,7 @@ it("a letter waiting for the right password is sent as soon as that is available
     await test.worker.replayOutbox();
     if (tries < 5) test.dueNow();
   }
+  expect(test.problemCode).toBe("auth");
   test.provider.send = send;
   await test.worker.wake();
   await eventually(() => test.db.countOutbox("me") === 0);

@@ -136,8 +136,9 @@ export class WorkerContext {
       if (!lastError || attempts === 0) continue;
       if (payload?.kind === "send") {
         const error = `A message is waiting to be sent and will be retried: ${firstLine(lastError, REASON_LENGTH_MAX)}`;
-        // The text of a connection error means nothing to users.
-        return isConnectionError(lastError) ? { error, code: "letter-waits" } : { error };
+        // The texts of these two mean nothing to users.
+        if (isConnectionError(lastError)) return { error, code: "letter-waits" };
+        return classifyAccountError(lastError) === "auth" ? { error, code: "auth" } : { error };
       }
       if (payload?.kind === "fileSent") return { error: this.filingErrorText(payload.folderId, lastError) };
     }

@@ -21,6 +21,7 @@ export const EVENT_CHANNELS = [
   "send:failed",
   "delete:failed",
   "compose:finish",
+  "compose:unsaved",
   "compose:limit",
   "draft:open",
   "accounts:changed",

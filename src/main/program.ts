@@ -157,8 +157,7 @@ export class Program {
       makerServices: env.makerServices,
       quit: (onExit) => {
         const args = process.argv.slice(2).filter((arg) => arg !== "--background");
-        process.once("exit", () => onExit(args));
-        void this.quit();
+        void this.quit(() => onExit(args));
       },
       testSavePath: env.testSavePath,
       noTranslucency: env.noTranslucency,
@@ -270,9 +269,24 @@ export class Program {
     refuseWithoutPlugins(channel, this.features.requests);
   }
 
-  async quit(): Promise<void> {
+  /** Quits, unless a letter can't be saved and the user would rather go on writing it. */
+  async quit(onExit = () => {}): Promise<void> {
     if (this.quitting) return;
     this.isQuitting = true;
+    const { sending, unfinishedLetters } = this.features;
+    sending.beginQuit();
+    const finished = unfinishedLetters.finishInWindow();
+    if (!(await Promise.race([finished, sleep(LETTERS_TIMEOUT_MS, true)]))) {
+      sending.cancelQuit();
+      this.isQuitting = false;
+      if (!(await unfinishedLetters.confirmLoss())) return;
+    }
+    await this.shutDown(onExit);
+  }
+
+  private async shutDown(onExit: () => void): Promise<void> {
+    this.isQuitting = true;
+    process.once("exit", onExit);
     const { desktop } = this.options;
     const { sending, unfinishedLetters } = this.features;
     try {
@@ -280,7 +294,6 @@ export class Program {
       this.background.stop();
       this.lock.stop();
       this.wakeWatch?.stop();
-      await waitAtMost(LETTERS_TIMEOUT_MS, unfinishedLetters.finishInWindow());
       await waitAtMost(WINDOW_TIMEOUT_MS, desktop.closeWindows());
       await waitAtMost(WINDOW_TIMEOUT_MS, unfinishedLetters.finishSaves());
       await waitAtMost(DELIVERY_TIMEOUT_MS, sending.deliverPending());

@@ -14,8 +14,8 @@ export interface ComposeRequests {
   saveDraft(draft: Draft, options?: { push?: boolean; isInterrupted?: boolean }): Draft;
   /** The letters that the last quit interrupted, to be shown to the user again. */
   listInterrupted(): string[];
-  /** Answers the event `compose:finish`. */
-  finished(): void;
+  /** Answers the events `compose:finish` and `compose:unsaved`. `mayQuit` is false if the user would rather go on. */
+  finished(mayQuit: boolean): void;
   changeFrom(draft: Draft, accountId: string, identityEmail: string): Draft;
   getDraft(id: string): Draft | null;
   /** `last` is the draft as its compose window last showed it. Returns true if `messages.undo` can restore it. */
@@ -46,6 +46,8 @@ export interface ComposeEvents {
    * and then calls `finished`.
    */
   "compose:finish": Record<string, never>;
+  /** A letter can't be saved. The window asks the user whether to quit all the same, and then calls `finished`. */
+  "compose:unsaved": Record<string, never>;
   /** A letter is being sent automatically and can still be undone. */
   "send:counting": { draftId: string; undoUntil: string };
   /** The letter is in the outbox. */

@@ -41,9 +41,9 @@ export function composeRequests(context: EngineContext, features: ComposeFeature
     ...filePickers(context),
     newDraft: (accountId, identityEmail?, purpose?) => newDraft(context, accountId, identityEmail, purpose),
     quoteFor: (messageId, mode) => quoteFor(context, files, messageId, mode),
-    saveDraft: (draft, options?) => unfinished.addSave(saveDraft(draft, options)),
+    saveDraft: (draft, options?) => unfinished.addSave(draft.id, saveDraft(draft, options)),
     listInterrupted: () => unfinished.listInterrupted(),
-    finished: () => unfinished.markFinished(),
+    finished: (mayQuit) => unfinished.answer(mayQuit),
     changeFrom: (draft, accountId, identityEmail) => drafts.changeFrom(draft, accountId, identityEmail),
     getDraft: (id) => drafts.get(id),
     async deleteDraft(id, last?) {

@@ -280,6 +280,11 @@ export class Sending implements EngineService {
     inBackground(() => this.sendPendingNow());
   }
 
+  /** The user goes on writing. What has been sent meanwhile stays sent. */
+  cancelQuit(): void {
+    this.isQuitting = false;
+  }
+
   /** Resolves when the servers have been offered every sent letter, and its copy for Sent. */
   async deliverPending(): Promise<void> {
     const { store, workers } = this.context;

@@ -1,4 +1,4 @@
-import type { SendErrorNote } from "../../common/records/drafts";
+import type { Draft, SendErrorNote } from "../../common/records/drafts";
 import { nowIso } from "../../core/ids";
 import type { EngineContext } from "../context";
 import type { LetterStates } from "./letterStates";
@@ -18,42 +18,53 @@ export const interruptedNote = (): SendErrorNote => ({
  * to finish them; what it can't finish is shown to the user at the next start.
  */
 export class UnfinishedLetters {
-  private onFinished = () => {};
-  private readonly saves = new Set<unknown>();
+  private onAnswer: (mayQuit: boolean) => void = () => {};
+  /** The last save of each letter, while it runs and after it has failed. */
+  private readonly unsaved = new Map<string, Draft | Promise<Draft>>();
 
   constructor(
     private readonly context: EngineContext,
     private readonly states: LetterStates,
   ) {}
 
-  /** Resolves when the window has nothing left to finish. */
-  async finishInWindow(): Promise<void> {
+  /** Resolves when the window has nothing left to finish, to whether all of its letters are saved. */
+  async finishInWindow(): Promise<boolean> {
+    await this.askWindow("compose:finish");
+    await this.finishSaves();
+    return !this.states.openIds.some((id) => this.unsaved.has(id));
+  }
+
+  /** Asks the user whether to quit although a letter can't be saved. */
+  confirmLoss(): Promise<boolean> {
+    this.context.deps.window()?.show();
+    return this.askWindow("compose:unsaved");
+  }
+
+  private async askWindow(question: "compose:finish" | "compose:unsaved"): Promise<boolean> {
     const window = this.context.deps.window();
-    if (!window || window.destroyed || this.states.openIds.length === 0) return;
-    await new Promise<void>((resolve) => {
-      this.onFinished = resolve;
-      window.on("closed", resolve);
-      this.context.emit("compose:finish", {});
+    if (!window || window.destroyed || this.states.openIds.length === 0) return true;
+    return new Promise((resolve) => {
+      this.onAnswer = resolve;
+      window.on("closed", () => resolve(true));
+      this.context.emit(question, {});
     });
   }
 
-  /** Called when the window has finished its letters. */
-  markFinished(): void {
-    this.onFinished();
+  /** Called with the window's answer to the last question. */
+  answer(mayQuit: boolean): void {
+    this.onAnswer(mayQuit);
   }
 
-  /** Call for each save by the window, so that a quit waits for it on a slow disk, too. */
-  async addSave<T>(save: T | Promise<T>): Promise<T> {
-    this.saves.add(save);
-    try {
-      return await save;
-    } finally {
-      this.saves.delete(save);
-    }
+  /** Call for each save by the window, so that a quit waits for it on a slow disk, and asks if it fails. */
+  async addSave(draftId: string, save: Draft | Promise<Draft>): Promise<Draft> {
+    this.unsaved.set(draftId, save);
+    const draft = await save;
+    if (this.unsaved.get(draftId) === save) this.unsaved.delete(draftId);
+    return draft;
   }
 
   async finishSaves(): Promise<void> {
-    await Promise.allSettled(this.saves);
+    await Promise.allSettled(this.unsaved.values());
   }
 
   listInterrupted(): string[] {

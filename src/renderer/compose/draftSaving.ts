@@ -100,8 +100,7 @@ export function useClosing(openDraft: OpenDraft, editor: Editor, setError: (mess
   /** Says what the quit waits for. */
   const finishBeforeQuit = async () => {
     setClosing(openDraft.isChanging);
-    await openDraft.finishBeforeQuit();
-    setClosing(false);
+    await openDraft.finishBeforeQuit().finally(() => setClosing(false));
   };
 
   return { closing, close, discard, finishBeforeQuit };

@@ -11,6 +11,7 @@ import { fullDate } from "../format/dates";
 import { t } from "../i18n/t";
 import { receivedAt } from "../people/rowPeople";
 import { setLetterSource } from "../recovery/letterSuspects";
+import { askConfirm } from "../ui/ask";
 import { bufferTyping, discardTyping } from "../ui/typingBuffer";
 import { createUndoNotice, SHORT_UNDO_MS } from "./notices";
 import type { GetStore, SetStore, Store } from "./store";
@@ -43,7 +44,16 @@ export const findComposeWindow = (draftId = "") => composeWindows.get(draftId);
 export function subscribeToQuit(): void {
   mail.on("compose:finish", async () => {
     await Promise.allSettled([...composeWindows.values()].map((open) => open.finishBeforeQuit()));
-    await mail.compose.finished();
+    await mail.compose.finished(true);
+  });
+  let isAsking = false;
+  mail.on("compose:unsaved", async () => {
+    // The user has closed the window again instead of answering.
+    if (isAsking) return;
+    isAsking = true;
+    const mayQuit = await askConfirm(t("compose.quitUnsaved"), t("compose.quitAnyway"));
+    isAsking = false;
+    await mail.compose.finished(mayQuit);
   });
 }
 

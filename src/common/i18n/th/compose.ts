@@ -36,6 +36,8 @@ export const compose: TextsOf<typeof english> = {
   "compose.confirmNoSubject": "ส่งโดยไม่มีหัวเรื่องหรือไม่",
   "compose.draftDiscarded": "ทิ้งฉบับร่างแล้ว",
   "compose.notSaved": "สิ่งที่คุณเขียนยังไม่ถูกบันทึก {error}",
+  "compose.quitUnsaved": "มีข้อความที่บันทึกไม่ได้ ออกจากโปรแกรมและเสียสิ่งที่เขียนล่าสุดหรือไม่",
+  "compose.quitAnyway": "ออกเลย",
   "compose.draftSaved": "บันทึกฉบับร่างแล้ว",
   "compose.savedTemplate": 'บันทึกเทมเพลต "{name}" แล้ว',
   "compose.setUpSignature": "ตั้งค่าลายเซ็น",

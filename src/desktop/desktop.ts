@@ -132,6 +132,8 @@ export interface MainWindow {
   /** Closes for good, without a close request. */
   close(): void;
   setBackground(colour: string): void;
+  /** Sets the page's time zone, such as "Asia/Bangkok". */
+  setTimeZone(name: string): Promise<void>;
   /** While this is on, a page that doesn't answer is covered with the background colour. */
   coverWhenUnresponsive(isOn: boolean): void;
   capture(): Promise<PageScreenshot | null>;

@@ -104,7 +104,7 @@ export class Program {
     this.engine = new MailEngine(this.context, [
       ...this.features.services,
       telemetry,
-      { onSettingsChanged: () => this.background.applySettings(), tick: rereadTimeZone },
+      { onSettingsChanged: () => this.background.applySettings(), tick: () => this.followTimeZone() },
     ]);
 
     this.broadcast.on("messages:changed", () => this.background.refreshUnreadCount());
@@ -309,6 +309,17 @@ export class Program {
     }
   }
 
+  /** After a journey, Node.js and the browser would keep the time zone that they started in. */
+  private async followTimeZone(): Promise<void> {
+    if (process.env.TZ !== undefined) return;
+    const before = localTimeZone();
+    // Node.js looks again whenever this variable is changed or deleted, even if it isn't there.
+    delete process.env.TZ;
+    if (localTimeZone() === before) return;
+    await this.window?.setTimeZone(localTimeZone());
+    this.broadcast.emit("computer:woke", {});
+  }
+
   private tellOfNewDatabase(): void {
     const { dialogs, locale } = this.options.desktop;
     const { resetTitle, resetMessage, resetDetail } = dbStartupStrings(locale);
@@ -331,14 +342,11 @@ export class Program {
   }
 }
 
+const localTimeZone = () => new Intl.DateTimeFormat().resolvedOptions().timeZone;
+
 /** Waits for one step of the quit. The next step runs even if this one fails or hangs. */
 async function waitAtMost(ms: number, step: Promise<unknown>): Promise<void> {
   await Promise.race([step.catch((error) => console.error("[main]", error)), sleep(ms)]);
-}
-
-/** Node.js notices that the user has travelled only when this variable changes, even from nothing to nothing. */
-function rereadTimeZone(): void {
-  if (process.env.TZ === undefined) delete process.env.TZ;
 }
 
 /** Copies the lines of a file into the log, to test how they appear in reports. */

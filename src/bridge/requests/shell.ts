@@ -19,6 +19,6 @@ export interface ShellEvents {
   "code:copied": Record<string, never>;
   /** The user clicked the notification of this message, so the window opens it. */
   "notify:open": { messageId: string };
-  /** The computer resumed, or the window is back after a while. */
+  /** The computer resumed or is in another time zone, or the window is back after a while. */
   "computer:woke": Record<string, never>;
 }

@@ -388,6 +388,11 @@ test("a picture of the page can be scaled", async () => {
   expect(width).toBe(500);
 });
 
+test("the page follows the machine to another time zone", async () => {
+  await window.setTimeZone("Asia/Tokyo");
+  expect(await inPage("new Date().getTimezoneOffset()")).toBe(-540);
+});
+
 test("a close request can be refused; the page and its state stay", async () => {
   const state = await inPage("state");
   let requests = 0;

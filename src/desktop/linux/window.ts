@@ -158,6 +158,10 @@ export class BrowserWindow implements MainWindow {
     await this.session?.send("Emulation.setEmulatedMedia", { features }).catch(() => {});
   }
 
+  async setTimeZone(timezoneId: string): Promise<void> {
+    await this.session?.send("Emulation.setTimezoneOverride", { timezoneId }).catch(() => {});
+  }
+
   coverWhenUnresponsive(isOn: boolean): void {
     this.cover.setEnabled(isOn);
   }

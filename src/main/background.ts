@@ -2,7 +2,7 @@ import { BRAND } from "../common/brand";
 import { errorText } from "../common/errors";
 import type { AppSettings } from "../common/records/settings";
 import type { Desktop, MainWindow, Tray } from "../desktop/desktop";
-import type { EngineContext } from "../engine/context";
+import { type EngineContext, inBackground } from "../engine/context";
 
 const LEGACY_LOGIN_ITEM_NAME = "RU47 Dure";
 
@@ -52,7 +52,8 @@ export class Background {
       if (this.isStopped) return false;
       if (this.keepsRunning()) {
         window.hide();
-        this.hintOnce();
+        // It fails on a full disk, and the browser waits for our answer.
+        inBackground(async () => this.hintOnce());
       } else this.options.quit();
       return true;
     });

@@ -5,6 +5,7 @@ import { shortenAddressLists } from "./mail/addressLists";
 import * as arrivals from "./mail/arrivals";
 import * as attachments from "./mail/attachments";
 import * as bodies from "./mail/bodies";
+import * as conversations from "./mail/conversations";
 import * as draftPictures from "./mail/draftPictures";
 import * as drafts from "./mail/drafts";
 import * as folders from "./mail/folders";
@@ -65,6 +66,7 @@ export class MailDb extends MailStore {
   markAnnounced = this.bind(arrivals.markAnnounced);
 
   upsertMessages = this.bind(messages.upsertMessages);
+  joinConversation = this.bind(conversations.joinConversation);
   setFlags = this.bind(messages.setFlags);
   moveMessages = this.bind(messages.moveMessages);
   getMessage = this.bind(messages.getMessage);
@@ -79,7 +81,6 @@ export class MailDb extends MailStore {
   oldestMessageDate = this.bind(messages.oldestMessageDate);
   setRemoteId = this.bind(messages.setRemoteId);
   setSnippet = this.bind(messages.setSnippet);
-  setThreadId = this.bind(messages.setThreadId);
   deleteMessages = this.bind(messages.deleteMessages);
   deleteMailOf = this.bind(messages.deleteMailOf);
 

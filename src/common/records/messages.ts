@@ -71,8 +71,11 @@ export const localDefaults = () =>
     risk: null,
   }) satisfies Partial<MessageSummary>;
 
-/** A message as the server lists it; the hints serve only to sort and assess a new one. */
-export type MessageEnvelope = MessageSummary & { categoryHints?: CategoryHints };
+/**
+ * A message as the server lists it. The hints serve only to sort and assess a new one, and the references (the
+ * Message-IDs of earlier mail, that of its parent last) only to find its conversation.
+ */
+export type MessageEnvelope = MessageSummary & { categoryHints?: CategoryHints; references?: string[] };
 
 export interface AuthResults {
   spf: "pass" | "fail" | "softfail" | "neutral" | "none" | "unknown";

@@ -15,6 +15,7 @@ import {
 } from "../store/identifierIndex";
 import { addToMessageCounts } from "../store/messageCounts";
 import { boolToInt, json, nullableStr, num, str } from "../store/rows";
+import { conversationOf, gatherReplies } from "./conversations";
 import { indexMessage, indexNewMessage, removeFromIndex } from "./fullText";
 import type { MailStore } from "./mailStore";
 import { LABEL_IDS, rowToMessage } from "./messageRow";
@@ -52,7 +53,7 @@ const UPSERT = `${INSERT}
     has_attachments = excluded.has_attachments, size = excluded.size,
     tracking_id = COALESCE(excluded.tracking_id, tracking_id)`;
 
-/** Stores envelopes from the server. A new message gets its tab and first risk verdict with its row. */
+/** Stores envelopes from the server, each in its conversation. A new message gets its tab and first risk verdict with its row. */
 export function upsertMessages(store: MailStore, envelopes: MessageEnvelope[]): void {
   if (envelopes.length === 0) return;
   const context = store.cats.batchContext();
@@ -62,11 +63,17 @@ export function upsertMessages(store: MailStore, envelopes: MessageEnvelope[]): 
     const newCorrespondents: string[] = [];
     for (const envelope of envelopes) {
       const row = findStored.get(envelope.folderId, envelope.remoteId);
-      if (row) update(store, num(row.rowid), { ...envelope, id: str(row.id) });
+      const message = {
+        ...envelope,
+        id: row ? str(row.id) : envelope.id,
+        threadId: conversationOf(store, envelope),
+      };
+      if (row) update(store, num(row.rowid), message);
       else {
-        newCorrespondents.push(...insert(store, envelope, context));
-        newMail.push(envelope);
+        newCorrespondents.push(...insert(store, message, context));
+        newMail.push(message);
       }
+      gatherReplies(store, message);
     }
     addToMessageCounts(store.stmt, newMail);
     // New Message-IDs and conversations are indexed in a small table. This moves some of them to the large one.
@@ -267,15 +274,6 @@ export function setRemoteId(store: MailStore, id: string, remoteId: string): voi
 
 export function setSnippet(store: MailStore, id: string, snippet: string): void {
   store.stmt("UPDATE messages SET snippet = ? WHERE id = ?").run(snippet, id);
-}
-
-export function setThreadId(store: MailStore, id: string, threadId: string): void {
-  store.transaction(() => {
-    const row = store
-      .stmt("UPDATE messages SET thread_id = ? WHERE id = ? RETURNING rowid, message_id")
-      .get(threadId, id);
-    if (row) addIdentifiers(store, num(row.rowid), { messageId: nullableStr(row.message_id), threadId });
-  });
 }
 
 export function deleteMessages(store: MailStore, ids: string[]): void {

@@ -5,10 +5,15 @@ export function withoutBrackets(id: string | null | undefined): string | null {
   return id?.trim().replace(/^</, "").replace(/>$/, "") || null;
 }
 
-/** The identifiers in a header field. Some programs omit the spaces between them, or add other words. */
+/**
+ * The identifiers in a header field. Some programs omit the brackets or the spaces between them, or write a sentence such
+ * as "Your message of Monday <id>".
+ */
 export function messageIdsIn(field = ""): string[] {
   const bracketed = field.match(/<[^<>\s]+>/g)?.map((id) => id.slice(1, -1));
-  return bracketed ?? field.split(/\s+/).filter((id) => id);
+  if (bracketed) return bracketed;
+  const words = field.split(/\s+/).filter((word) => word);
+  return words.every((word) => word.includes("@")) ? words : [];
 }
 
 /** The Message-ID in a raw message's header, with its angle brackets. */

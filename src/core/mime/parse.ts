@@ -74,7 +74,7 @@ export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Prom
   const attachments = markInline(parts, html);
   return {
     messageId: withoutBrackets(mail.messageId),
-    inReplyTo: messageIdsIn(mail.inReplyTo)[0] ?? null,
+    inReplyTo: messageIdsIn(mail.inReplyTo).at(-1) ?? null,
     references: [mail.references ?? []].flat().flatMap(messageIdsIn),
     subject: withoutBidiOverrides(mail.subject ?? ""),
     from,

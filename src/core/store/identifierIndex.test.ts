@@ -19,14 +19,14 @@ test("mail is found by its Message-ID and conversation, however long ago it came
   expect(found()).toHaveLength(count);
   expect(db.getThread(thread(8))?.messageIds).toEqual([envelopes[8]?.id, envelopes[9]?.id]);
 
-  db.setThreadId(envelopes[20]?.id ?? "", thread(8));
+  db.joinConversation(envelopes[20]!, ["8@example.net"]);
   db.upsertMessages([{ ...anEnvelope(folders.inbox, 21), messageId: "other", threadId: thread(8) }]);
   expect(db.getThread(thread(8))?.messageIds).toEqual([8, 9, 20, 21].map((uid) => envelopes[uid]?.id));
   expect(db.getThread(thread(20))).toBeNull();
   expect(db.findByMessageId("21@example.net")).toBeNull();
   expect(db.findByMessageId("other")?.id).toBe(envelopes[21]?.id);
 
-  db.setThreadId(envelopes[20]?.id ?? "", thread(20));
+  db.upsertMessages([envelopes[20]!]);
   db.deleteMessages(envelopes.filter((_, uid) => uid !== 20 && uid !== 21).map(({ id }) => id));
   // Old identifiers stay in the index until then, but match nothing.
   expect(sizes().reduce((sum, size) => sum + size)).toBeLessThan(10);

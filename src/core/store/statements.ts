@@ -3,6 +3,7 @@ import type { Row } from "./rows";
 
 /** Returns only the first column. */
 export interface ColumnStatement<T> {
+  get(...params: unknown[]): T | undefined;
   all(...params: unknown[]): T[];
   iterate(...params: unknown[]): IterableIterator<T>;
 }

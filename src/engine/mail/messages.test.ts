@@ -148,14 +148,14 @@ it("a message whose reading failed is read again when it is opened, but not twic
 
 it("an answer comes with the mail that it answers while the conversation shows both", async () => {
   const { store, engine } = program;
-  const { messageId, threadId } = store.getMessage("me1")!;
+  const { messageId } = store.getMessage("me1")!;
   const setBody = (id: string, text: string, headers = {}) =>
     store.setBody({ messageId: id, text, html: null, headers, auth: { ...UNKNOWN_AUTH } });
   setBody("me1", "When?");
   setBody("me2", "On Friday.", { "in-reply-to": `<${messageId}>` });
   const answered = async () => (await engine.messages.body("me2")).answered;
   expect(await answered()).toBeUndefined();
-  store.setThreadId("me2", threadId);
+  store.joinConversation(store.getMessage("me2")!, [messageId!]);
   expect(await answered()).toEqual({ text: "When?", html: null });
   engine.messages.trash(["me1"]);
   expect(await answered()).toBeUndefined();

@@ -14,7 +14,10 @@ it("threads a message by the message it replies to", () => {
   expect(threadOf("References: <root@x>\r\n <mid@x>\r\n", { messageId, inReplyTo: "<mid@x>" })).toBe(
     "root@x",
   );
-  expect(threadOf("In-Reply-To: your mail <mid@x>\r\n", { messageId })).toBe("mid@x");
+  const inReplyTo = 'Message from Ann <ann@x> of "Mon, 1 Jan" <mid@x>';
+  expect(threadOf("", { messageId, inReplyTo })).toBe("mid@x");
+  expect(threadOf(`In-Reply-To: ${inReplyTo}\r\n`, { messageId })).toBe("mid@x");
+  expect(threadOf("", { messageId, inReplyTo: "Your message of Monday" })).toBe("own@x");
   expect(threadOf("", { messageId })).toBe("own@x");
   expect(threadOf("")).toBe("uid:me-inbox:7");
 });

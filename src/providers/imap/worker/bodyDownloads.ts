@@ -109,7 +109,7 @@ export class BodyDownloads {
       const bytes = content.attachments[position]?.content;
       if (bytes) await this.storeAttachment(id, attachmentId, filename, bytes);
     }
-    this.joinThread(message, content.references[0] ?? content.inReplyTo);
+    db.joinConversation(message, [...content.references, content.inReplyTo ?? ""]);
     if (content.inReplyTo && !skipsListRefresh) this.fetchAnswered(content.inReplyTo);
     this.recordCorrespondents(message, folder);
     if (downloaded.isMdn) await recordReadReceipt(this.context, downloaded.raw);
@@ -246,12 +246,6 @@ export class BodyDownloads {
     } catch (error) {
       console.warn("[sync] an attachment could not be kept:", error);
     }
-  }
-
-  private joinThread({ id, threadId }: MessageSummary, parent: string | null): void {
-    const { db } = this.context;
-    const thread = parent ? db.findByMessageId(parent)?.threadId : undefined;
-    if (thread && thread !== threadId) db.setThreadId(id, thread);
   }
 
   private recordCorrespondents(message: MessageSummary, { role }: Folder): void {

@@ -4,7 +4,7 @@ import type { WorkerContext } from "./workerContext";
 
 const STORE_BATCH_MIN = 5;
 
-/** Stores fetched messages, each in its conversation, and records which of them count as new mail. */
+/** Stores fetched messages, and records which of them count as new mail. */
 export async function storeFetched(
   context: WorkerContext,
   folder: Folder,
@@ -17,17 +17,9 @@ export async function storeFetched(
   await db.cats.warmUp();
   await db.risk.warmUp();
   await db.writeInTurns(envelopes, STORE_BATCH_MIN, (batch) => {
-    for (const envelope of batch) rethread(context, envelope);
     db.upsertMessages(batch);
     db.addUnannouncedMail(batch.filter(isNew).map(({ id }) => id));
   });
-}
-
-/** A reply belongs to the conversation of the message that it replies to. */
-function rethread({ db }: WorkerContext, envelope: MessageEnvelope): void {
-  const { threadId, messageId } = envelope;
-  if (threadId === messageId) return;
-  envelope.threadId = db.findByMessageId(threadId)?.threadId ?? threadId;
 }
 
 /** Some servers leave the header fields out of a large response, but sorting mail into inbox tabs needs them. */

@@ -53,7 +53,10 @@ const UPSERT = `${INSERT}
     has_attachments = excluded.has_attachments, size = excluded.size,
     tracking_id = COALESCE(excluded.tracking_id, tracking_id)`;
 
-/** Stores envelopes from the server, each in its conversation. A new message gets its tab and first risk verdict with its row. */
+/**
+ * Stores envelopes from the server, each in its conversation. A new message gets its tab and first risk verdict with its
+ * row.
+ */
 export function upsertMessages(store: MailStore, envelopes: MessageEnvelope[]): void {
   if (envelopes.length === 0) return;
   const context = store.cats.batchContext();

@@ -1,6 +1,7 @@
 import type { FetchMessageObject, ImapFlow } from "imapflow";
 import { expect, it } from "vitest";
 import { aFolder } from "../../../test/fixtures/records";
+import { HOUR_MS } from "../../common/time";
 import { fetchEnvelopes, hasAttachmentParts, namesOfAttachments, toEnvelope } from "./envelopes";
 
 const inbox = aFolder("me", "inbox");
@@ -22,9 +23,14 @@ it("threads a message by the message it replies to", () => {
   expect(threadOf("")).toBe("uid:me-inbox:7");
 });
 
-it("takes the server's date when the message has none", () => {
+it("takes the server's date when the message has none, or one from the future", () => {
   const internalDate = new Date("2024-05-01T10:00:00Z");
-  expect(toEnvelope(inbox, fetched({ internalDate })).date).toBe("2024-05-01T10:00:00.000Z");
+  const dateOf = (date?: Date) =>
+    toEnvelope(inbox, fetched({ internalDate, envelope: date ? { date } : {} })).date;
+  const inHours = (hours: number) => new Date(Date.now() + hours * HOUR_MS);
+  const anHourAhead = inHours(1);
+  expect(dateOf(anHourAhead)).toBe(anHourAhead.toISOString());
+  expect([dateOf(), dateOf(inHours(25))]).toEqual(Array(2).fill(internalDate.toISOString()));
 });
 
 it("removes direction overrides from subjects and names, and limits their length", () => {

@@ -118,10 +118,11 @@ export interface MailProvider {
   listFolders(options?: { withStates?: boolean }): Promise<RemoteFolder[]>;
   syncFolder(folder: Folder, options: SyncOptions): Promise<SyncFolderResult>;
   fetchEnvelopes(folder: Folder, uids: number[]): Promise<MessageEnvelope[]>;
+  /** `exhausted` if all of the folder is stored then. */
   backfill(
     folder: Folder,
-    options: { beforeDate: string; limit: number; known?: ReadonlySet<string> },
-  ): Promise<MessageEnvelope[]>;
+    options: { beforeDate: string; limit: number; known: ReadonlySet<string> },
+  ): Promise<{ envelopes: MessageEnvelope[]; exhausted: boolean }>;
   fetchBody(folder: Folder, remoteId: string): Promise<FetchedBody>;
   setFlags(folder: Folder, remoteIds: string[], patch: Partial<MessageFlags>): Promise<void>;
   /** Returns old UID → new UID, as far as the server reports them. */

@@ -129,6 +129,7 @@ export class PageCore {
     const { requests, engine, desktop } = this.program;
     return {
       ...requests,
+      messages: { ...requests.messages, loadOlder: () => ({ pulled: 0, exhausted: true }) },
       accounts: {
         ...engine.accounts,
         discover: (email) => {

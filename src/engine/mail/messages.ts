@@ -121,7 +121,6 @@ class OlderMail {
   constructor(private readonly context: EngineContext) {}
 
   async load(scope: OlderScope): Promise<OlderMailResult> {
-    const { workers } = this.context;
     const folders = this.foldersIn(scope);
     const results = await Promise.allSettled(folders.map((folder) => this.loadFolder(folder, scope.until)));
     const pulled = results.reduce(
@@ -130,8 +129,7 @@ class OlderMail {
     );
     const failure = results.findLast((result) => result.status === "rejected");
     if (failure && pulled === 0) throw failure.reason;
-    const isDone = ({ id, accountId }: Folder) => this.exhausted.has(id) || !workers.has(accountId);
-    return { pulled, exhausted: folders.every(isDone) };
+    return { pulled, exhausted: folders.every(({ id }) => this.exhausted.has(id)) };
   }
 
   private foldersIn({ folderId, role, accountId }: OlderScope): Folder[] {

@@ -6,7 +6,7 @@ import type { FlagUpdate } from "../../common/records/sync";
 import { DAY_MS } from "../../common/time";
 import { parseHeaderFields } from "../../core/categories/headers";
 import { filterInTurns, nextTurn } from "../../core/turns";
-import type { KnownMessage, SyncFolderResult, SyncOptions } from "../mailProvider";
+import type { KnownMessage, MailProvider, SyncFolderResult, SyncOptions } from "../mailProvider";
 import { cursorOf, isComparisonDue, isNewSinceSync, readCursor } from "./cursor";
 import { fetchEnvelopes, HINT_FIELDS, readFlags } from "./envelopes";
 import { assertDone, type ImapConnection } from "./imapConnection";
@@ -199,30 +199,27 @@ async function fetchFlags(client: ImapFlow, range: string, since: bigint | null)
 export function backfill(
   connection: ImapConnection,
   folder: Folder,
-  options: { beforeDate: string; limit: number; known?: ReadonlySet<string> },
-): Promise<MessageEnvelope[]> {
-  const { known, limit } = options;
+  { beforeDate, limit, known }: Parameters<MailProvider["backfill"]>[1],
+): ReturnType<MailProvider["backfill"]> {
   const newestFirst = (a: number, b: number) => b - a;
   const isOld = (uid: number) => !isNewSinceSync(folder, uid);
   return connection.withMailbox(
     folder.remoteId,
     async (client) => {
-      const before = new Date(options.beforeDate);
-      if (!known) {
-        const older = (await search(client, folder, { before })).filter(isOld);
-        return fetchEnvelopes(client, folder, older.sort(newestFirst).slice(0, limit));
-      }
       const all = await search(client, folder, { all: true });
       const missing = all.filter((uid) => isOld(uid) && !known.has(String(uid)));
-      if (missing.length === 0) return [];
+      if (missing.length === 0) return { envelopes: [], exhausted: true };
       // The server compares its own dates, which differ from those in the messages.
+      const before = new Date(beforeDate);
       before.setUTCDate(before.getUTCDate() + DATE_MARGIN_DAYS);
       const older = new Set(await search(client, folder, { before }));
       const wanted = [
         ...missing.filter((uid) => older.has(uid)).sort(newestFirst),
         ...missing.filter((uid) => !older.has(uid)).sort(newestFirst),
       ];
-      return fetchEnvelopes(client, folder, wanted.slice(0, limit));
+      const envelopes = await fetchEnvelopes(client, folder, wanted.slice(0, limit));
+      // Not judged by what was fetched: some of it may have been deleted meanwhile.
+      return { envelopes, exhausted: wanted.length <= limit };
     },
     { fresh: true },
   );

@@ -37,15 +37,10 @@ export function usePaging(scroller: React.RefObject<HTMLElement | null>): void {
   const autoLoadedList = useRef("");
 
   const loadNearEnd = useCallback(() => {
-    const state = useStore.getState();
-    if (state.olderMailState === "error" || !isNearEnd(scroller.current)) return;
-    if (!state.listLoading) {
-      autoLoadedList.current = listKey;
-      void state.loadMore();
-    } else if (state.olderMailState !== "loading") {
-      // The list is being reloaded. The effect below loads older mail afterwards.
-      autoLoadedList.current = "";
-    }
+    const { olderMailState, listLoading, loadMore } = useStore.getState();
+    if (olderMailState === "error" || listLoading || !isNearEnd(scroller.current)) return;
+    autoLoadedList.current = listKey;
+    void loadMore();
   }, [scroller, listKey]);
 
   useEffect(() => {

@@ -42,8 +42,8 @@ export function useScrollPosition(scroller: React.RefObject<HTMLElement | null>,
     if (before.messages !== messages) keepTopRow(element, rowHeight, before.messages, messages);
     if (before.activeId !== activeId || before.layout !== listState.layout) {
       const wasCovered = activeId === null && isOnePane(useStore.getState());
-      const lookedAtId = wasCovered ? before.activeId : activeId;
-      const at = messages.findIndex((message) => message.id === lookedAtId);
+      const idToShow = wasCovered ? before.activeId : activeId;
+      const at = messages.findIndex((message) => message.id === idToShow);
       if (at >= 0) scrollTo(element, at * rowHeight, rowHeight);
     }
   }, [scroller, rowHeight, listState]);

@@ -47,35 +47,42 @@ export async function readRow(id: string): Promise<MessageSummary | undefined> {
   return withChangesSince(startedAt, response ? [response] : [])[0];
 }
 
-/** Whether a previously listed row may still be further down than these rows. */
-function isBelow(row: MessageSummary, rows: readonly MessageSummary[]): boolean {
-  const last = rows.at(-1);
-  return last !== undefined && last.date >= row.date && !rows.some(({ id }) => id === row.id);
-}
-
-/**
- * Loads at least `depth` rows of a view, in several requests if necessary. Goes on until it has found the row `reach`,
- * which new mail may have pushed down.
- */
-export async function listDeep(
+/** Loads a view down to the last of the rows that are `listed`, and at least a page of it. `isCut` if more is stored. */
+export async function listThrough(
   view: MailView,
   categories: InboxCategory[] | undefined,
-  depth: number,
-  reach?: MessageSummary,
-): Promise<MessageSummary[]> {
-  if (view.kind === "search") return mail.messages.search(view.query);
-  if (view.kind === "aisearch") return mail.ai.runSearch(view.spec);
-  if (view.kind === "priority") return listByPriority(view.label);
-  if (view.kind === "snoozed") return mail.messages.list({ snoozedOnly: true, limit: SNOOZED_MAX });
-  const query = listQuery(view, categories)!;
+  listed: readonly MessageSummary[],
+): Promise<{ rows: MessageSummary[]; isCut: boolean }> {
+  const query = listQuery(view, categories);
+  if (!query) return listAtOnce(view);
+  const last = listed.at(-1);
+  const isLast = ({ id }: MessageSummary) => id === last?.id;
+  // If the last row is gone, its date tells how far to go. Snoozed mail that has woken is listed above its date.
+  const isNotBelow = ({ date }: MessageSummary) => last !== undefined && date >= last.date;
   const rows: MessageSummary[] = [];
-  while (rows.length < depth || (reach && isBelow(reach, rows))) {
-    const limit = rows.length < depth ? Math.min(ROWS_PER_REQUEST_MAX, depth - rows.length) : PAGE_SIZE;
+  for (;;) {
+    // One row more shows whether there are any below.
+    const missing = listed.length - rows.length + 1;
+    const limit = Math.min(ROWS_PER_REQUEST_MAX, Math.max(PAGE_SIZE, missing));
     const page = await listAfter(query, rows.at(-1), limit);
     rows.push(...page);
-    if (page.length < limit) break;
+    const isCut = page.length >= limit;
+    if (isCut && !page.slice(0, -1).some(isLast) && page.some(isNotBelow)) continue;
+    const index = rows.some(isLast) ? rows.findIndex(isLast) : rows.findLastIndex(isNotBelow);
+    const end = Math.max(index + 1, PAGE_SIZE);
+    return { rows: rows.slice(0, end), isCut: isCut || rows.length > end };
   }
-  return rows;
+}
+
+async function listAtOnce(view: MailView): Promise<{ rows: MessageSummary[]; isCut: boolean }> {
+  const load = () => {
+    if (view.kind === "search") return mail.messages.search(view.query);
+    if (view.kind === "aisearch") return mail.ai.runSearch(view.spec);
+    if (view.kind === "priority") return listByPriority(view.label);
+    return mail.messages.list({ snoozedOnly: true, limit: SNOOZED_MAX });
+  };
+  const rows = await load();
+  return { rows, isCut: rows.length >= PAGE_SIZE };
 }
 
 /** The folders that the server can fill with older mail. */
@@ -84,20 +91,16 @@ export function olderScope(view: MailView): OlderScope | null {
   return view.kind === "role" ? { role: view.role } : null;
 }
 
-/** Loads the next page, asking the server if too little of it is stored locally. */
-export async function listOlder(
+/** Has the server add older mail until the next page is full. */
+export async function fetchOlder(
   query: MessageQuery,
-  scope: OlderScope | null,
+  scope: OlderScope,
   last: MessageSummary | undefined,
-): Promise<{ page: MessageSummary[]; exhausted: boolean }> {
-  let page = await listAfter(query, last, PAGE_SIZE);
-  let exhausted = scope === null;
-  for (let request = 0; scope && request < SERVER_REQUESTS_MAX; request++) {
+): Promise<"idle" | "done"> {
+  for (let request = 1; ; request++) {
+    const page = await listAfter(query, last, PAGE_SIZE);
     const until = page.length >= PAGE_SIZE ? { until: page.at(-1)!.date } : {};
-    const older = await mail.messages.loadOlder({ ...scope, ...until });
-    exhausted = older.exhausted;
-    if (older.pulled > 0) page = await listAfter(query, last, PAGE_SIZE);
-    if (older.pulled === 0 || page.length >= PAGE_SIZE || exhausted) break;
+    const { pulled, exhausted } = await mail.messages.loadOlder({ ...scope, ...until });
+    if (exhausted || pulled === 0 || request === SERVER_REQUESTS_MAX) return exhausted ? "done" : "idle";
   }
-  return { page, exhausted };
 }

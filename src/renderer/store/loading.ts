@@ -1,5 +1,14 @@
-import type { MessageSummary } from "../../common/records/messages";
-import { listDeep, listOlder, listQuery, olderScope, PAGE_SIZE, readRow } from "./listRequests";
+import type { MessageQuery, MessageSummary } from "../../common/records/messages";
+import { SerialQueue } from "../../common/serialQueue";
+import {
+  fetchOlder,
+  listAfter,
+  listQuery,
+  listThrough,
+  olderScope,
+  PAGE_SIZE,
+  readRow,
+} from "./listRequests";
 import { keepOpenMessageListed } from "./openMessage";
 import { withChangesSince } from "./recentChanges";
 import { reuseUnchangedItems } from "./reuseUnchangedItems";
@@ -21,21 +30,45 @@ export interface LoadingActions {
 /** The rows on the screen. While another view loads, they are still those of the previous view. */
 export const shownRows = ({ messages, previousRows }: ViewState) => previousRows ?? messages;
 
+/** The rows from which the list goes on: without the open message if it is listed only because it is open. */
+const pagedRows = ({ messages, keptOpenMessage }: ViewState) =>
+  messages.filter((row) => row.id !== keptOpenMessage?.id);
+
+/** The server can add older mail to a folder's list. Other views, such as a label, show only what is stored. */
+const hasMoreBelow = (isCut: boolean, { view, olderMailState }: Pick<ViewState, "view" | "olderMailState">) =>
+  isCut || (olderScope(view) !== null && olderMailState !== "done");
+
+/**
+ * A view and tab, from when the user opens it. Its reads run one after another: each starts from the rows that the one
+ * before has listed, so none can bring back or drop what another has changed.
+ */
+interface OpenList {
+  key: string;
+  reads: SerialQueue;
+  /** The reload that hasn't started yet. */
+  nextReload: Promise<void> | null;
+}
+
 export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
-  /** The view and tab of the newest load; responses for any other are dropped. */
-  let loadedKey = "";
+  let list: OpenList = { key: "", reads: new SerialQueue(), nextReload: null };
+
+  /** Returns a function that tells whether the list is still open. Responses for any other are dropped. */
+  function watchList(): () => boolean {
+    const opened = list;
+    return () => list === opened;
+  }
 
   async function loadMessages(): Promise<void> {
     const key = `${viewKey(get().view)} ${get().inboxTab}`;
-    const isRefresh = key === loadedKey;
-    loadedKey = key;
-    const isCurrent = () => key === loadedKey;
-    set({ listLoading: true, ...(!isRefresh && { messages: [], previousRows: shownRows(get()) }) });
+    if (key === list.key) return reload();
+    list = { key, reads: new SerialQueue(), nextReload: null };
+    const isCurrent = watchList();
+    set({ listLoading: true, messages: [], previousRows: shownRows(get()) });
     try {
-      await (isRefresh ? refreshList(isCurrent) : loadFirstPage(isCurrent));
+      await reload();
     } catch (error) {
       // The old rows would appear to belong to the new view.
-      if (!isRefresh && isCurrent()) set({ previousRows: null });
+      if (isCurrent()) set({ previousRows: null });
       throw error;
     } finally {
       // Until the new view has loaded, scrolling would continue from a row of the previous one.
@@ -43,48 +76,30 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
     }
   }
 
-  async function loadFirstPage(isCurrent: () => boolean): Promise<void> {
-    const { view } = get();
-    const startedAt = Date.now();
-    const page = await listDeep(view, shownCategories(get()), PAGE_SIZE);
-    if (!isCurrent()) return;
-    // The server can add older mail to a folder's list. Other views, such as a label, show only what is stored.
-    const hasMore = olderScope(view) !== null || page.length >= PAGE_SIZE;
-    await showRows(withChangesSince(startedAt, page), [], () => hasMore, isCurrent);
+  function reload(): Promise<void> {
+    const { reads } = list;
+    const isCurrent = watchList();
+    list.nextReload ??= reads.run(() => {
+      if (!isCurrent()) return;
+      list.nextReload = null;
+      return readRows(isCurrent);
+    });
+    return list.nextReload;
   }
 
-  /** Reloads the visible rows first, then as many rows as are listed, and at least down to the open message. */
-  async function refreshList(isCurrent: () => boolean): Promise<void> {
-    const { view, messages, activeId, keptOpenMessage } = get();
+  /** Reads the visible rows first, then everything down to the last listed row. */
+  async function readRows(isCurrent: () => boolean): Promise<void> {
     const startedAt = Date.now();
     await refreshVisibleRows(set, get, isCurrent);
-    const depth = Math.max(PAGE_SIZE, messages.length);
-    const openMessage = keptOpenMessage ? undefined : messages.find((row) => row.id === activeId);
-    const rows = await listDeep(view, shownCategories(get()), depth, openMessage);
     if (!isCurrent()) return;
-    const previous = get().messages;
-    // New mail may have pushed the last row out of what was loaded.
-    const isPaged = listQuery(view, shownCategories(get())) !== null;
-    const isCut = isPaged && rows.length >= depth && rows.at(-1)?.id !== previous.at(-1)?.id;
-    const hasMoreThan = (count: number) => get().hasMore || isCut || count > previous.length;
-    await showRows(withChangesSince(startedAt, rows), previous, hasMoreThan, isCurrent);
-  }
-
-  /** Shows a view's rows, and the open message even if it is no longer one of them. */
-  async function showRows(
-    rows: MessageSummary[],
-    previous: MessageSummary[],
-    hasMoreThan: (count: number) => boolean,
-    isCurrent: () => boolean,
-  ): Promise<void> {
+    const { rows, isCut } = await listThrough(get().view, shownCategories(get()), pagedRows(get()));
+    if (!isCurrent()) return;
     loadTabCounts(isCurrent);
-    const list = await keepOpenMessageListed(rows, previous, set, get);
+    const shown = await keepOpenMessageListed(withChangesSince(startedAt, rows), set, get);
     if (!isCurrent()) return;
-    // The user has opened another message meanwhile, so start again.
-    if (!list) return get().loadMessages();
-    const messages = reuseUnchangedItems(shownRows(get()), list.messages);
-    const hasMore = hasMoreThan(messages.length);
-    set({ ...list, messages, previousRows: null, hasMore, ...selectionIn(messages, get()) });
+    const messages = reuseUnchangedItems(shownRows(get()), shown.messages);
+    const hasMore = hasMoreBelow(isCut, get());
+    set({ ...shown, messages, previousRows: null, hasMore, ...selectionIn(messages, get()) });
   }
 
   function loadTabCounts(isCurrent: () => boolean): void {
@@ -108,30 +123,46 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
   }
 
   async function loadMore(): Promise<void> {
-    const { hasMore, listLoading, view, messages, keptOpenMessage } = get();
+    const { hasMore, listLoading, view } = get();
     const query = listQuery(view, shownCategories(get()));
     if (!hasMore || listLoading || !query) return;
-    const key = loadedKey;
-    const isCurrent = () => key === loadedKey;
+    const isCurrent = watchList();
+    const { reads } = list;
     const scope = olderScope(view);
-    const last = messages.findLast((row) => row.id !== keptOpenMessage?.id);
-    set(scope ? { listLoading: true, olderMailState: "loading" } : { listLoading: true });
+    set({ listLoading: true, ...(scope && { olderMailState: "loading" }) });
     try {
-      const { page, exhausted } = await listOlder(query, scope, last);
-      if (!isCurrent()) return;
-      const listed = new Set(get().messages.map((row) => row.id));
-      const added = page.filter((row) => !listed.has(row.id));
-      set({
-        messages: [...get().messages, ...added],
-        hasMore: added.length > 0 || !exhausted,
-        ...selectedWith(added, get()),
-      });
-      if (scope) set({ olderMailState: exhausted && added.length === 0 ? "done" : "idle" });
+      const older = scope
+        ? await fetchOlder(query, scope, pagedRows(get()).at(-1)).catch(() => "error" as const)
+        : "done";
+      await reads.run(() => appendPage(query, older, isCurrent));
     } catch {
       if (isCurrent()) set({ olderMailState: "error" });
     } finally {
       if (isCurrent()) set({ listLoading: false });
     }
+  }
+
+  async function appendPage(
+    query: MessageQuery,
+    older: "idle" | "done" | "error",
+    isCurrent: () => boolean,
+  ): Promise<void> {
+    const startedAt = Date.now();
+    const page = await listAfter(query, pagedRows(get()).at(-1), PAGE_SIZE);
+    if (!isCurrent()) return;
+    const { view, messages, keptOpenMessage } = get();
+    const added = withChangesSince(startedAt, page);
+    const isAdded = (row: Pick<MessageSummary, "id">) => added.some(({ id }) => id === row.id);
+    // What is stored can be listed even if the server can't be reached.
+    const olderMailState = older === "error" && page.length > 0 ? "idle" : older;
+    set({
+      messages: [...messages.filter((row) => !isAdded(row)), ...added],
+      // The page may have reached it.
+      keptOpenMessage: keptOpenMessage && isAdded(keptOpenMessage) ? null : keptOpenMessage,
+      olderMailState,
+      hasMore: hasMoreBelow(page.length >= PAGE_SIZE, { view, olderMailState }),
+      ...selectedWith(added, get()),
+    });
   }
 
   return { loadMessages, loadRow, loadMore };

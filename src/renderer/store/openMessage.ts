@@ -65,15 +65,14 @@ async function switchToMovedRow(goneRow: MessageSummary, set: SetStore, get: Get
 
 /**
  * Puts the open message back into rows that no longer include it, so that it doesn't vanish while it is being
- * read. Returns null if another message was opened meanwhile.
+ * read.
  */
 export async function keepOpenMessageListed(
   rows: MessageSummary[],
-  previous: MessageSummary[],
   set: SetStore,
   get: GetStore,
-): Promise<(Pick<ViewState, "messages" | "keptOpenMessage"> & { activeId?: string | null }) | null> {
-  const { activeId } = get();
+): Promise<Pick<ViewState, "messages" | "keptOpenMessage"> & { activeId?: string | null }> {
+  const { activeId, messages: previous } = get();
   if (activeId === null || rows.some((row) => row.id === activeId))
     return { messages: rows, keptOpenMessage: null };
   const index = previous.findIndex((row) => row.id === activeId);
@@ -81,7 +80,8 @@ export async function keepOpenMessageListed(
   if (successor) return { messages: rows, keptOpenMessage: null, activeId: successor.id };
   const storedRow = await readRow(activeId).catch(() => undefined);
   const state = get();
-  if (state.activeId !== activeId) return null;
+  // The user has opened another message meanwhile.
+  if (state.activeId !== activeId) return keepOpenMessageListed(rows, set, get);
   const goneRow = storedRow ? undefined : previous[index];
   const isMail = goneRow && !draftIdFromMessageId(goneRow.messageId);
   if (isMail) void switchToMovedRow(goneRow, set, get);

@@ -37,7 +37,10 @@ export function refreshActions(set: SetStore, get: GetStore): RefreshActions {
       }));
       if (hasLostAccount) reloadWithoutDeletedFolders();
       for (const { id } of accounts) {
-        if (!get().folders[id]) void get().refreshFolders(id);
+        if (get().folders[id]) continue;
+        // The account's server may have older mail for the list.
+        set({ olderMailState: "idle" });
+        void get().refreshFolders(id);
       }
     },
 

@@ -199,7 +199,9 @@ test("a late response for another view does not mark this one as loaded", async 
     ...counts,
   });
   const inbox = store().loadMessages();
+  await expect.poll(() => answers.has("inbox")).toBe(true);
   store().setView({ kind: "role", role: "sent" });
+  await expect.poll(() => answers.has("sent")).toBe(true);
   answers.get("inbox")!(rows(3));
   await inbox;
   // Scrolling now would continue from a row of the inbox.

@@ -26,15 +26,15 @@ export class RemoteMail {
     const beforeDate = db.oldestMessageDate(folderId) ?? new Date().toISOString();
     await provider.connect();
     const older = await provider.backfill(folder, { beforeDate, limit, known });
-    await assignUidsFrom(this.context, folder, older);
-    const envelopes = older.filter(
+    await assignUidsFrom(this.context, folder, older.envelopes);
+    const envelopes = older.envelopes.filter(
       ({ remoteId }) => !known.has(remoteId) && !db.findIdByRemoteId(folderId, remoteId),
     );
     if (envelopes.length > 0) {
       await storeFetched(this.context, folder, envelopes);
       this.context.recountAndNotify(folder);
     }
-    return { pulled: envelopes.length, exhausted: older.length < limit };
+    return { pulled: envelopes.length, exhausted: older.exhausted };
   }
 
   /** Searches one folder, or the inbox, and stores the results. */

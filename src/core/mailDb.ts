@@ -67,6 +67,7 @@ export class MailDb extends MailStore {
 
   upsertMessages = this.bind(messages.upsertMessages);
   joinConversation = this.bind(conversations.joinConversation);
+  gatherStoredReplies = this.bind(conversations.gatherStoredReplies);
   setFlags = this.bind(messages.setFlags);
   moveMessages = this.bind(messages.moveMessages);
   getMessage = this.bind(messages.getMessage);

@@ -34,3 +34,17 @@ test.each([
 ])("a reply is in the conversation of its parent when %s", (_, mails, conversations) => {
   expect(conversationsOf(...mails)).toEqual(conversations);
 });
+
+test("replies that an earlier version has left apart are gathered", () => {
+  const { db, folders } = aMailStore();
+  const stored = [
+    ["a", "a"],
+    ["b", "a"],
+    ["c", "b"],
+    ["d", "c"],
+  ].map(([messageId, threadId], uid) => anEnvelope(folders.inbox, uid, { messageId, threadId }));
+  db.upsertMessages(stored);
+  expect(db.getThread("a")?.messageIds).toHaveLength(2);
+  while (db.gatherStoredReplies(1));
+  expect(db.getThread("a")?.messageIds).toHaveLength(4);
+});

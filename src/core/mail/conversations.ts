@@ -1,6 +1,7 @@
 import type { MessageEnvelope, MessageSummary } from "../../common/records/messages";
 import { addIdentifiers, identifierCondition } from "../store/identifierIndex";
 import { nullableStr, num, str } from "../store/rows";
+import { getKv, setKv } from "../store/settings";
 import type { ColumnStatement } from "../store/statements";
 import type { Store } from "../store/store";
 
@@ -56,6 +57,33 @@ export function joinConversation(
   store.transaction(() => {
     setThreadId(store, message.id, threadId);
     gatherReplies(store, { ...message, threadId });
+  });
+}
+
+const GATHERED_UP_TO = "conversations.gathered";
+
+/**
+ * Earlier versions never gathered the replies that were stored first. Does so for the next `count` messages. Returns false
+ * at the end of the store.
+ */
+export function gatherStoredReplies(store: Store, count: number): boolean {
+  const next = store.stmt(
+    "SELECT rowid, id, message_id, thread_id FROM messages WHERE rowid > ? ORDER BY rowid LIMIT 1",
+  );
+  return store.transaction(() => {
+    let rowid = getKv(store, GATHERED_UP_TO, 0);
+    let row = next.get(rowid);
+    for (let left = count; row && left > 0; left--) {
+      gatherReplies(store, {
+        id: str(row.id),
+        messageId: nullableStr(row.message_id),
+        threadId: str(row.thread_id),
+      });
+      rowid = num(row.rowid);
+      row = next.get(rowid);
+    }
+    setKv(store, GATHERED_UP_TO, rowid);
+    return row !== undefined;
   });
 }
 

@@ -7,7 +7,7 @@ const PAUSE_MS = 250;
 const RISK_DELAY_MS = 2500;
 const SNIPPET_DELAY_MS = 500;
 
-/** Updates mail that was stored by an earlier version, a few rows at a time: first the risk, then the snippets. */
+/** Updates mail that was stored by an earlier version, a few rows at a time: first the risk, then the conversations and the snippets. */
 export class StoredMailUpgrade implements EngineService {
   private timer: NodeJS.Timeout | undefined;
   private readonly changedAccountIds = new Set<string>();
@@ -38,7 +38,12 @@ export class StoredMailUpgrade implements EngineService {
       return;
     }
     redrawInboxes(this.context);
-    this.after(SNIPPET_DELAY_MS, () => this.refreshSnippets());
+    this.after(SNIPPET_DELAY_MS, () => this.gatherReplies());
+  }
+
+  private gatherReplies(): void {
+    const hasMore = attempt(() => this.context.store.gatherStoredReplies(ROWS_BATCH), false);
+    this.after(PAUSE_MS, () => (hasMore ? this.gatherReplies() : this.refreshSnippets()));
   }
 
   private refreshSnippets(): void {

@@ -21,7 +21,7 @@ function findConversation(store: Store, references: readonly string[]): string |
       `SELECT thread_id FROM messages WHERE ${identifierCondition("message_id", "@id")} ORDER BY rowid LIMIT 1`,
     )
     .pluck() as ColumnStatement<string>;
-  for (const id of references.slice(-REFERENCES_MAX).reverse()) {
+  for (const id of new Set(references.slice(-REFERENCES_MAX).reverse())) {
     const threadId = find.get({ id });
     if (threadId !== undefined) return threadId;
   }

@@ -47,29 +47,29 @@ export async function readRow(id: string): Promise<MessageSummary | undefined> {
   return withChangesSince(startedAt, response ? [response] : [])[0];
 }
 
-/** Loads a view down to the last of the rows that are `listed`, and at least a page of it. `isCut` if more is stored. */
+/** Loads at least `count` rows of a view, and all down to the row `last`. `isCut` if more is stored below. */
 export async function listThrough(
   view: MailView,
   categories: InboxCategory[] | undefined,
-  listed: readonly MessageSummary[],
+  count: number,
+  last: MessageSummary | undefined,
 ): Promise<{ rows: MessageSummary[]; isCut: boolean }> {
   const query = listQuery(view, categories);
   if (!query) return listAtOnce(view);
-  const last = listed.at(-1);
   const isLast = ({ id }: MessageSummary) => id === last?.id;
   // If the last row is gone, its date tells how far to go. Snoozed mail that has woken is listed above its date.
   const isNotBelow = ({ date }: MessageSummary) => last !== undefined && date >= last.date;
   const rows: MessageSummary[] = [];
   for (;;) {
     // One row more shows whether there are any below.
-    const missing = listed.length - rows.length + 1;
-    const limit = Math.min(ROWS_PER_REQUEST_MAX, Math.max(PAGE_SIZE, missing));
+    const limit = Math.min(ROWS_PER_REQUEST_MAX, Math.max(PAGE_SIZE, count + 1 - rows.length));
     const page = await listAfter(query, rows.at(-1), limit);
     rows.push(...page);
     const isCut = page.length >= limit;
-    if (isCut && !page.slice(0, -1).some(isLast) && page.some(isNotBelow)) continue;
+    const isReached = rows.slice(0, -1).some(isLast) || !page.some(isNotBelow);
+    if (isCut && (rows.length <= count || !isReached)) continue;
     const index = rows.some(isLast) ? rows.findIndex(isLast) : rows.findLastIndex(isNotBelow);
-    const end = Math.max(index + 1, PAGE_SIZE);
+    const end = Math.max(index + 1, count);
     return { rows: rows.slice(0, end), isCut: isCut || rows.length > end };
   }
 }

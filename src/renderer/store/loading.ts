@@ -16,7 +16,7 @@ import type { ViewState } from "./state";
 import type { GetStore, SetStore } from "./store";
 import { shownCategories, tabScope } from "./tabs";
 import { viewKey } from "./views";
-import { refreshVisibleRows } from "./visibleRows";
+import { lastNeededRow, refreshVisibleRows } from "./visibleRows";
 
 export interface LoadingActions {
   /** Reloads the list for the current view and tab. */
@@ -87,12 +87,18 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
     return list.nextReload;
   }
 
-  /** Reads the visible rows first, then everything down to the last listed row. */
+  /** Reads the visible rows first, then the whole list. */
   async function readRows(isCurrent: () => boolean): Promise<void> {
     const startedAt = Date.now();
     await refreshVisibleRows(set, get, isCurrent);
     if (!isCurrent()) return;
-    const { rows, isCut } = await listThrough(get().view, shownCategories(get()), pagedRows(get()));
+    const listed = pagedRows(get());
+    const { rows, isCut } = await listThrough(
+      get().view,
+      shownCategories(get()),
+      Math.max(PAGE_SIZE, listed.length),
+      lastNeededRow(get(), listed),
+    );
     if (!isCurrent()) return;
     loadTabCounts(isCurrent);
     const shown = await keepOpenMessageListed(withChangesSince(startedAt, rows), set, get);

@@ -2,6 +2,7 @@ import type { MessageSummary } from "../../common/records/messages";
 import { listAfter, listQuery, PAGE_SIZE } from "./listRequests";
 import { withChangesSince } from "./recentChanges";
 import { reuseUnchangedItems } from "./reuseUnchangedItems";
+import type { ViewState } from "./state";
 import type { GetStore, SetStore } from "./store";
 import { shownCategories } from "./tabs";
 
@@ -10,6 +11,18 @@ let visibleRange = { first: 0, end: PAGE_SIZE };
 
 export function setVisibleRange(rows: { first: number; end: number }): void {
   visibleRange = rows;
+}
+
+/**
+ * The last row that a reload must still list. When the user is further up, new mail may push the end out of the list, or
+ * a window that is left open for weeks would list ever more.
+ */
+export function lastNeededRow(
+  { activeId, hasMore }: ViewState,
+  listed: readonly MessageSummary[],
+): MessageSummary | undefined {
+  const openEnd = listed.findIndex(({ id }) => id === activeId) + 1;
+  return listed[(hasMore ? Math.min(Math.max(openEnd, visibleRange.end), listed.length) : listed.length) - 1];
 }
 
 /** In a long list, reloads the visible rows before all others. */

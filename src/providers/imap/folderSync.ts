@@ -1,7 +1,6 @@
 import type { ImapFlow, SearchObject } from "imapflow";
 import type { Folder } from "../../common/records/accounts";
 import type { HeaderMap } from "../../common/records/categories";
-import type { MessageEnvelope } from "../../common/records/messages";
 import type { FlagUpdate } from "../../common/records/sync";
 import { DAY_MS } from "../../common/time";
 import { parseHeaderFields } from "../../core/categories/headers";

@@ -55,7 +55,10 @@ export async function listThrough(
   last: MessageSummary | undefined,
 ): Promise<{ rows: MessageSummary[]; isCut: boolean }> {
   const query = listQuery(view, categories);
-  if (!query) return listAtOnce(view);
+  if (!query) {
+    const rows = await listAtOnce(view);
+    return { rows, isCut: rows.length >= PAGE_SIZE };
+  }
   const isLast = ({ id }: MessageSummary) => id === last?.id;
   // If the last row is gone, its date tells how far to go. Snoozed mail that has woken is listed above its date.
   const isNotBelow = ({ date }: MessageSummary) => last !== undefined && date >= last.date;
@@ -74,15 +77,11 @@ export async function listThrough(
   }
 }
 
-async function listAtOnce(view: MailView): Promise<{ rows: MessageSummary[]; isCut: boolean }> {
-  const load = () => {
-    if (view.kind === "search") return mail.messages.search(view.query);
-    if (view.kind === "aisearch") return mail.ai.runSearch(view.spec);
-    if (view.kind === "priority") return listByPriority(view.label);
-    return mail.messages.list({ snoozedOnly: true, limit: SNOOZED_MAX });
-  };
-  const rows = await load();
-  return { rows, isCut: rows.length >= PAGE_SIZE };
+function listAtOnce(view: MailView): Promise<MessageSummary[]> {
+  if (view.kind === "search") return mail.messages.search(view.query);
+  if (view.kind === "aisearch") return mail.ai.runSearch(view.spec);
+  if (view.kind === "priority") return listByPriority(view.label);
+  return mail.messages.list({ snoozedOnly: true, limit: SNOOZED_MAX });
 }
 
 /** The folders that the server can fill with older mail. */

@@ -77,14 +77,13 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
   }
 
   function reload(): Promise<void> {
-    const { reads } = list;
+    const opened = list;
     const isCurrent = watchList();
-    list.nextReload ??= reads.run(() => {
-      if (!isCurrent()) return;
-      list.nextReload = null;
+    opened.nextReload ??= opened.reads.run(() => {
+      opened.nextReload = null;
       return readRows(isCurrent);
     });
-    return list.nextReload;
+    return opened.nextReload;
   }
 
   /** Reads the visible rows first, then the whole list. */
@@ -158,13 +157,13 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
     if (!isCurrent()) return;
     const { view, messages, keptOpenMessage } = get();
     const added = withChangesSince(startedAt, page);
-    const isAdded = (row: Pick<MessageSummary, "id">) => added.some(({ id }) => id === row.id);
+    const addedIds = new Set(added.map(({ id }) => id));
     // What is stored can be listed even if the server can't be reached.
     const olderMailState = older === "error" && page.length > 0 ? "idle" : older;
     set({
-      messages: [...messages.filter((row) => !isAdded(row)), ...added],
-      // The page may have reached it.
-      keptOpenMessage: keptOpenMessage && isAdded(keptOpenMessage) ? null : keptOpenMessage,
+      // The page may have reached the open message, which was listed above it.
+      messages: [...messages.filter(({ id }) => !addedIds.has(id)), ...added],
+      keptOpenMessage: keptOpenMessage && addedIds.has(keptOpenMessage.id) ? null : keptOpenMessage,
       olderMailState,
       hasMore: hasMoreBelow(page.length >= PAGE_SIZE, { view, olderMailState }),
       ...selectedWith(added, get()),

@@ -22,7 +22,8 @@ export function lastNeededRow(
   listed: readonly MessageSummary[],
 ): MessageSummary | undefined {
   const openEnd = listed.findIndex(({ id }) => id === activeId) + 1;
-  return listed[(hasMore ? Math.min(Math.max(openEnd, visibleRange.end), listed.length) : listed.length) - 1];
+  const neededEnd = hasMore ? Math.max(openEnd, visibleRange.end) : listed.length;
+  return listed.slice(0, neededEnd).at(-1);
 }
 
 /** In a long list, reloads the visible rows before all others. */

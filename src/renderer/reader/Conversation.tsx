@@ -8,7 +8,7 @@ import { type CardActions, MessageCard } from "./MessageCard";
 import { useThread } from "./useThread";
 
 /** With less of a card in view, the user would see the sender but hardly any text. */
-const READABLE_HEIGHT_MIN = 270;
+const READABLE_HEIGHT_MIN = 320;
 
 const stateAfterOpening = (id: string) => ({ openedId: id, expanded: [id], focusId: id });
 

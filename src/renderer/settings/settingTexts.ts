@@ -23,7 +23,11 @@ const describeSettings = <Id extends string>(texts: Record<Id, SettingTexts<NoIn
 export const SETTING_TEXTS = describeSettings({
   language: { section: "general", label: "settings.language" },
 
-  theme: { section: "appearance", label: "settings.theme" },
+  theme: {
+    section: "appearance",
+    label: "settings.theme",
+    keywords: ["settings.theme.dark", "settings.theme.light"],
+  },
   glass: { section: "appearance", label: "glass.title", keywords: ["themes.reduceTransparency"] },
   useGlass: { partOf: "glass", label: "glass.toggle", hint: "glass.hint" },
   transparency: { partOf: "glass", label: "glass.transparency", hint: "glass.transparencyHint" },

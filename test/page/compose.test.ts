@@ -781,15 +781,25 @@ test.each([
     to: [ANN],
     subject: "Re: Cake",
   });
-  await editor()
-    .getByText("Do we meet")
-    .click({ position: { x: 20, y: 8 } });
-  for (const key of ["End", "Enter", "Enter", "Enter"]) await page.keyboard.press(key);
-  await page.keyboard.type("Yes");
+  for (const [question, answer] of [
+    ["Do we meet", "Yes"],
+    ["Who brings", "Me"],
+  ]) {
+    await editor()
+      .getByText(question!)
+      .click({ position: { x: 20, y: 8 } });
+    for (const key of ["End", "Enter"]) await page.keyboard.press(key);
+    await page.keyboard.type(answer!);
+  }
+  // A quote of one's own goes on in the next line.
+  await page.keyboard.press("Control+Home");
+  await page.keyboard.type("> One");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("two");
   await page.keyboard.press("Control+Enter");
   await expect.poll(() => asked("compose:send")).toHaveLength(1);
   expect((await lastDraft("compose:send")).text).toMatch(
-    /wrote:\n> Do we meet on Monday\?\nYes\n> Who brings cake\?\n>\n> Bob$/,
+    /^> One\n> two\n[\s\S]*wrote:\n> Do we meet on Monday\?\nYes\n> Who brings cake\?\nMe\n(?:>\n)?> Bob$/,
   );
 });
 

@@ -156,6 +156,9 @@ export function isForwardLine(line: string): boolean {
   return FORWARD_PHRASES.has(stripped(line.trim(), "-", "-:：").toLowerCase());
 }
 
+/** Whether a line stands above a quoted or forwarded mail. */
+export const headsQuote = (line: string): boolean => isAttribution(line) || isForwardLine(line);
+
 /** Whether quoted lines begin with the heading of a forwarded message. */
 export function opensAsForward(lines: readonly string[]): boolean {
   let seen = 0;

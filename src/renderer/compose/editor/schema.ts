@@ -5,6 +5,7 @@ import { Table, TableRow } from "@tiptap/extension-table";
 import TextAlign from "@tiptap/extension-text-align";
 import StarterKit from "@tiptap/starter-kit";
 import { SignatureBlock } from "../signature/signatureNode";
+import { AnswerInQuote } from "./answerInQuote";
 import { KeepCursor } from "./keepCursor";
 import { LineBreak } from "./lineBreak";
 import { ListLettering } from "./numberedLists";
@@ -19,6 +20,7 @@ import { WriteBeside } from "./writeBeside";
 export const EXTENSIONS: AnyExtension[] = [
   StarterKit.configure({ link: false, trailingNode: false, hardBreak: false }),
   LineBreak,
+  AnswerInQuote,
   // The mark that holds fonts, sizes and colours, then its attributes and commands.
   TextStyleFont,
   TextFormatting,

@@ -1,7 +1,7 @@
 import DOMPurify from "dompurify";
 import { escapeHtml } from "../../../common/escapeHtml";
 import { decodeCharacterReferences } from "../../../common/html/readableText";
-import { isAttribution, isForwardLine } from "../../../common/quotes/lines";
+import { headsQuote } from "../../../common/quotes/lines";
 import type { SignatureLogo } from "../../../common/records/accounts";
 import { itemMarker } from "../editor/numberedLists";
 
@@ -63,8 +63,6 @@ export function composeSignature(bodyHtml: string, logo?: SignatureLogo | null):
     `<td style="vertical-align:top;padding:0;">${second}</td></tr></table>`
   );
 }
-
-const headsQuote = (line: string) => isAttribution(line) || isForwardLine(line);
 
 /** Adds a signature to a reply: below the user's own text and above the quoted mail. */
 function addSignature(body: string, signature: string): string {

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import type { FeatureRequestItem } from "../../common/records/reports";
+import { showResponse } from "../ui/showResponse";
 import { featureRequests } from "./featureRequests";
 
 const DEBOUNCE_MS = 300;
@@ -15,16 +16,13 @@ export function useSimilarRequests(title: string, isDuplicate: boolean) {
     // Keep showing the duplicate that the board reported.
     if (isDuplicate) return;
     if (trimmedTitle.length < TITLE_MIN) return setSimilar([]);
-    let current = true;
+    let stop = () => {};
     const timer = setTimeout(() => {
-      featureRequests.findSimilar(trimmedTitle).then(
-        (found) => current && setSimilar(found),
-        () => {},
-      );
+      stop = showResponse(featureRequests.findSimilar(trimmedTitle), setSimilar);
     }, DEBOUNCE_MS);
     return () => {
-      current = false;
       clearTimeout(timer);
+      stop();
     };
   }, [trimmedTitle, isDuplicate]);
 

@@ -10,6 +10,7 @@ import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
 import { HelpLink } from "../ui/HelpLink";
 import { SwitchRow } from "../ui/Switch";
+import { showResponse } from "../ui/showResponse";
 
 /** The senders that the sheet offers to block; null while it is closed. */
 const useBlockSheet = create<{ senders: BlockSender[] | null }>(() => ({ senders: null }));
@@ -42,17 +43,8 @@ function OpenSheet({ senders }: { senders: BlockSender[] }) {
   const [busy, setBusy] = useState(false);
   const blockButton = useRef<HTMLButtonElement>(null);
 
-  useEffect(() => {
-    let current = true;
-    mail.blocking.preview(senders).then(
-      (answer) => current && setPreview(answer),
-      // Without a preview there is nothing to confirm; the sheet can still be closed.
-      () => {},
-    );
-    return () => {
-      current = false;
-    };
-  }, [senders]);
+  // Without a preview there is nothing to confirm; the sheet can still be closed.
+  useEffect(() => showResponse(mail.blocking.preview(senders), setPreview), [senders]);
   useEffect(() => {
     if (preview) blockButton.current?.focus();
   }, [preview]);

@@ -3,6 +3,7 @@ import { type AddedAction, registerActions } from "../actions/action";
 import { useLocale } from "../i18n/useT";
 import { useCommandPalette } from "../palette/CommandPalette";
 import { useStore } from "../store/store";
+import { showResponse } from "../ui/showResponse";
 import { usePluginStore } from "./pluginStore";
 import { nameOfPlugin } from "./pluginTexts";
 import { runPluginCommand } from "./runPluginCommand";
@@ -24,10 +25,7 @@ export function useRegisterPluginCommands(): void {
   const paletteOpen = useCommandPalette((state) => state.open);
   // biome-ignore lint/correctness/useExhaustiveDependencies: opening the palette triggers a refetch
   useEffect(() => {
-    let isCurrent = true;
-    const registerCommands = async () => {
-      const commands = await mail.plugins.commands();
-      if (!isCurrent) return;
+    return showResponse(mail.plugins.commands(), (commands) => {
       const offered = commands.map(({ pluginId, id, title, shortcut }): AddedAction => {
         const plugin = plugins.find((one) => one.id === pluginId);
         const pluginName = plugin ? nameOfPlugin(plugin.manifest, locale) : pluginId;
@@ -41,11 +39,7 @@ export function useRegisterPluginCommands(): void {
         };
       });
       registerActions("plugins", [...offered, MANAGE_PLUGINS]);
-    };
-    registerCommands().catch(() => {});
-    return () => {
-      isCurrent = false;
-    };
+    });
   }, [plugins, locale, paletteOpen]);
 }
 

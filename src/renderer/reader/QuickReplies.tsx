@@ -3,19 +3,14 @@ import { useEffect, useState } from "react";
 import type { Template } from "../../common/records/templates";
 import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
+import { showResponse } from "../ui/showResponse";
 
 /** Buttons that each open a reply with a template already filled in. */
 export function QuickReplies({ id, accountId }: { id: string; accountId: string }) {
   const [templates, setTemplates] = useState<Template[]>([]);
   useEffect(() => {
-    let current = true;
-    const show = (list: Template[]) => {
-      if (current) setTemplates(list.filter((template) => template.quick).slice(0, 3));
-    };
-    mail.templates.list(accountId).then(show, () => show([]));
-    return () => {
-      current = false;
-    };
+    const request = mail.templates.list(accountId).catch(() => []);
+    return showResponse(request, (list) => setTemplates(list.filter(({ quick }) => quick).slice(0, 3)));
   }, [accountId]);
 
   const { composeReply } = useStore.getState();

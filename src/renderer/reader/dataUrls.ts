@@ -3,6 +3,7 @@ import { normalizeContentId } from "../../common/html/shownPictures";
 import { keepNewest } from "../../common/keepNewest";
 import type { Attachment } from "../../common/records/messages";
 import { isPictureBombUrl } from "../mailHtml/pictureBombs";
+import { showResponse } from "../ui/showResponse";
 
 /** Each picture takes up to 13 MB as text. Keep enough for going back and forth, not a whole day's worth. */
 const CACHED_MAX = 24;
@@ -54,13 +55,7 @@ export function useDataUrl(id: string | undefined): { url: string | null; loadin
   const [response, setResponse] = useState<{ id: string; url: string | null }>();
   useEffect(() => {
     if (!id) return;
-    let current = true;
-    attachmentDataUrl(id).then((url) => {
-      if (current) setResponse({ id, url });
-    });
-    return () => {
-      current = false;
-    };
+    return showResponse(attachmentDataUrl(id), (url) => setResponse({ id, url }));
   }, [id]);
   const isLoaded = id !== undefined && response?.id === id;
   return { url: isLoaded ? response.url : null, loading: id !== undefined && !isLoaded };

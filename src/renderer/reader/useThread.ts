@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from "react";
 import type { MessageSummary } from "../../common/records/messages";
 import { reuseUnchangedItems } from "../store/reuseUnchangedItems";
 import { useStore } from "../store/store";
+import { showResponse } from "../ui/showResponse";
 import { prefetchedMail } from "./prefetchMail";
 
 /** The conversation of the open message, read again whenever its account's mail changes. */
@@ -25,20 +26,14 @@ export function useThread(active: MessageSummary) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the tick triggers a reload
   useEffect(() => {
     if (locked) return;
-    let current = true;
-    const show = (messages: MessageSummary[]) => {
-      if (!current) return;
-      setThread((before) => ({ openedId: id, messages: reuseUnchangedItems(before.messages, messages) }));
-    };
-    mail.messages.thread(threadId, accountId, id).then(
-      (response) => show(response.messages),
-      // On failure, keep the current cards, unless they belong to another conversation.
-      () =>
-        current && setThread((before) => (before.openedId === id ? before : { openedId: id, messages: [] })),
+    const request = mail.messages.thread(threadId, accountId, id).catch(() => null);
+    return showResponse(request, (response) =>
+      setThread((before) => {
+        // On failure, keep the current cards, unless they belong to another conversation.
+        if (!response) return before.openedId === id ? before : { openedId: id, messages: [] };
+        return { openedId: id, messages: reuseUnchangedItems(before.messages, response.messages) };
+      }),
     );
-    return () => {
-      current = false;
-    };
   }, [id, threadId, accountId, tick, locked]);
 
   /** Takes a message out of the conversation at once, without waiting for the next load. */

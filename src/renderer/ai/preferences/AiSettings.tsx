@@ -6,6 +6,7 @@ import { SettingGroup, SettingSwitch } from "../../settings/SettingRow";
 import { SettingTextField } from "../../settings/SettingTextField";
 import { useSettings } from "../../settings/useSettings";
 import { useStore } from "../../store/store";
+import { showResponse } from "../../ui/showResponse";
 import { SortExistingButton } from "../list/SortExistingButton";
 import { editAiSettings } from "../shared/editAiSettings";
 import { useSortStatus } from "../shared/useStatus";
@@ -79,16 +80,10 @@ function Accounts() {
   const { mode, accounts: chosen } = useSettings().ai;
   const [allowed, setAllowed] = useState<Record<string, boolean>>({});
   // biome-ignore lint/correctness/useExhaustiveDependencies: the core's answer depends on these settings
-  useEffect(() => {
-    let current = true;
-    mail.ai.status().then(
-      (status) => current && setAllowed(status.accounts),
-      () => {},
-    );
-    return () => {
-      current = false;
-    };
-  }, [mode, chosen, accounts]);
+  useEffect(
+    () => showResponse(mail.ai.status(), (status) => setAllowed(status.accounts)),
+    [mode, chosen, accounts],
+  );
   return (
     <section className="pb-6">
       <h3 className="text-sm font-semibold">{t("ai.accounts")}</h3>

@@ -6,6 +6,7 @@ import { useStore } from "../../store/store";
 import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { Spinner } from "../../ui/Spinner";
+import { showResponse } from "../../ui/showResponse";
 import { showAiFailure } from "../shared/showAiFailure";
 
 /** The writing style that AI has learned for one account. */
@@ -13,16 +14,7 @@ export function StyleRow({ accountId, email }: { accountId: string; email: strin
   const t = useT();
   const [style, setStyle] = useState<StyleProfile | null>(null);
   const [learning, setLearning] = useState(false);
-  useEffect(() => {
-    let current = true;
-    mail.ai.styleGet(accountId).then(
-      (answer) => current && setStyle(answer),
-      () => {},
-    );
-    return () => {
-      current = false;
-    };
-  }, [accountId]);
+  useEffect(() => showResponse(mail.ai.styleGet(accountId), setStyle), [accountId]);
 
   const learn = async () => {
     setLearning(true);

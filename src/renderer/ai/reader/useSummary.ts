@@ -3,6 +3,7 @@ import { parseAiCode } from "../../../common/aiErrors";
 import type { AiSummary } from "../../../common/records/ai";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
+import { showResponse } from "../../ui/showResponse";
 import { type AiFailureInfo, aiErrorInfo } from "../shared/failures";
 
 export interface SummaryRequest {
@@ -60,15 +61,10 @@ export function useSummary({ threadId, accountId, lastMessageId, automatic }: Su
 
   useEffect(() => {
     if (locked) return;
-    let isCurrent = true;
-    void readStored(threadId, accountId, lastMessageId).then((summary) => {
-      if (!isCurrent) return;
+    return showResponse(readStored(threadId, accountId, lastMessageId), (summary) => {
       if (summary) setState({ summary, error: null, loading: null });
       else if (automatic) void summarize("automatic");
     });
-    return () => {
-      isCurrent = false;
-    };
   }, [threadId, accountId, lastMessageId, automatic, summarize, locked]);
 
   const { summary, error, loading } = state;

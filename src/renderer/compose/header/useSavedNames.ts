@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import type { EmailAddress } from "../../../common/records/messages";
+import { showResponse } from "../../ui/showResponse";
 
 /** The names that the user's address books give to these people, by address in lower case. */
 export function useSavedNames(people: readonly EmailAddress[]): Record<string, string> {
@@ -7,15 +8,8 @@ export function useSavedNames(people: readonly EmailAddress[]): Record<string, s
   const emails = people.map(({ email }) => email.toLowerCase()).join("\n");
   useEffect(() => {
     if (!emails) return;
-    let current = true;
     // Without an answer, the addresses stay visible.
-    mail.contacts.savedNames(emails.split("\n")).then(
-      (saved) => current && setNames(saved),
-      () => {},
-    );
-    return () => {
-      current = false;
-    };
+    return showResponse(mail.contacts.savedNames(emails.split("\n")), setNames);
   }, [emails]);
   return names;
 }

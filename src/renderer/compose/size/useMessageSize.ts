@@ -4,6 +4,7 @@ import type { Draft, DraftAttachment } from "../../../common/records/drafts";
 import type { SizeLimit } from "../../../common/records/sync";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
+import { showResponse } from "../../ui/showResponse";
 import type { OpenDraft } from "../OpenDraft";
 import { shrinkPictures } from "./shrinkPictures";
 import { knownSize, largestAttachment, sizeState } from "./sizeState";
@@ -12,20 +13,17 @@ import { knownSize, largestAttachment, sizeState } from "./sizeState";
 function useSizeLimit(accountId: string): SizeLimit | null {
   const [known, setKnown] = useState<{ accountId: string; limit: SizeLimit } | null>(null);
   useEffect(() => {
-    /** Cleared when an event arrives, since an answer that comes after it is out of date. */
-    let isAwaited = true;
     const take = (limit: SizeLimit | null) => setKnown(limit && { accountId, limit });
-    const onResponse = (limit: SizeLimit | null) => {
-      if (isAwaited) take(limit);
-    };
+    const request = mail.compose.sizeLimit(accountId).catch(() => null);
+    const ignoreResponse = showResponse(request, take);
     const stop = mail.on("compose:limit", (news) => {
       if (news.accountId !== accountId) return;
-      isAwaited = false;
+      // A response that comes after this is out of date.
+      ignoreResponse();
       take(news.limit);
     });
-    mail.compose.sizeLimit(accountId).then(onResponse, () => onResponse(null));
     return () => {
-      isAwaited = false;
+      ignoreResponse();
       stop();
     };
   }, [accountId]);

@@ -7,6 +7,7 @@ import { askText } from "../../ui/ask";
 import { classes } from "../../ui/classes";
 import { MenuHeading, MenuSeparator } from "../../ui/Menu";
 import { MENU_ROW_CLASSES } from "../../ui/menuRowClasses";
+import { showResponse } from "../../ui/showResponse";
 import { Pop } from "../toolbar/Pop";
 
 interface TemplateMenuProps {
@@ -73,16 +74,7 @@ interface TemplateListProps {
 function TemplateList({ accountId, onChoose }: TemplateListProps) {
   const t = useT();
   const [templates, setTemplates] = useState<Template[]>([]);
-  useEffect(() => {
-    let wanted = true;
-    mail.templates.list(accountId).then(
-      (list) => wanted && setTemplates(list),
-      () => {},
-    );
-    return () => {
-      wanted = false;
-    };
-  }, [accountId]);
+  useEffect(() => showResponse(mail.templates.list(accountId), setTemplates), [accountId]);
 
   if (templates.length === 0)
     return <p className="px-2 py-1 text-sm text-muted">{t("templates.menuEmpty")}</p>;

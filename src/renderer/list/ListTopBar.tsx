@@ -84,7 +84,6 @@ function SearchBox() {
         icon={Search}
         value={query}
         placeholder={t("list.searchPlaceholder")}
-        aria-label={t("list.searchPlaceholder")}
         onChange={(event) => setSearch(event.target.value)}
         onKeyDown={onKeyDown}
         trailing={

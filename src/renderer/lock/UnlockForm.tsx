@@ -75,7 +75,6 @@ export function UnlockForm({ state, refresh }: { state: LockState; refresh: () =
             inputMode="numeric"
             autoComplete="off"
             placeholder={t("lock.pinPlaceholder")}
-            aria-label={t("lock.pinPlaceholder")}
             value={pin}
             disabled={busy || lockedOut}
             error={

@@ -59,6 +59,8 @@ export function TextField({
         {Icon && <Icon aria-hidden className="size-4 shrink-0 text-faint" />}
         <input
           id={fieldId}
+          // A field without a label, here or elsewhere, is named by its placeholder.
+          aria-label={label || id ? undefined : rest.placeholder}
           aria-invalid={error ? true : undefined}
           aria-describedby={error || hint ? `${fieldId}-help` : undefined}
           className={classes(
@@ -74,17 +76,16 @@ export function TextField({
   );
 }
 
-interface TextAreaProps extends ComponentProps<"textarea">, FieldText {}
+interface TextAreaProps extends Omit<ComponentProps<"textarea">, "id">, Pick<FieldText, "label" | "hint"> {}
 
-export function TextArea({ label, hint, error, className, id, ...rest }: TextAreaProps) {
-  const ownId = useId();
-  const fieldId = id ?? ownId;
+export function TextArea({ label, hint, className, ...rest }: TextAreaProps) {
+  const id = useId();
   return (
-    <Field id={fieldId} label={label} hint={hint} error={error}>
+    <Field id={id} label={label} hint={hint}>
       <textarea
-        id={fieldId}
-        aria-invalid={error ? true : undefined}
-        aria-describedby={error || hint ? `${fieldId}-help` : undefined}
+        id={id}
+        aria-label={label ? undefined : rest.placeholder}
+        aria-describedby={hint ? `${id}-help` : undefined}
         className={classes(
           "min-h-20 resize-none px-2.5 py-2 focus-visible:outline-none",
           FIELD_FRAME,

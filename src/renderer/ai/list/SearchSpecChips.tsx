@@ -49,7 +49,6 @@ export function SearchSpecChips() {
               value={spec.terms ?? ""}
               disabled={isLoading}
               placeholder={t("ai.nlTerms")}
-              aria-label={t("ai.nlTerms")}
               onChange={({ target: { value } }) =>
                 setAiSearch(value ? { ...spec, terms: value } : withoutCondition(spec, "terms"))
               }

@@ -27,7 +27,6 @@ export function BrowseView({ onOpen }: { onOpen: (id: string) => void }) {
       <TextField
         type="search"
         icon={Search}
-        aria-label={t("plugins.search")}
         placeholder={t("plugins.search")}
         value={search}
         onChange={(event) => setSearch(event.target.value)}

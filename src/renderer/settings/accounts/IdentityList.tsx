@@ -155,7 +155,6 @@ function AliasForm({ account, onClose }: { account: Account; onClose: () => void
         <TextField
           autoFocus
           type="email"
-          aria-label={t("settings.aliasEmail")}
           placeholder={t("settings.aliasEmail")}
           value={email}
           error={error}
@@ -167,7 +166,6 @@ function AliasForm({ account, onClose }: { account: Account; onClose: () => void
       </div>
       <div className="min-w-0 flex-1">
         <TextField
-          aria-label={t("settings.aliasName")}
           placeholder={t("settings.aliasName")}
           value={name}
           onChange={(event) => setName(event.target.value)}

@@ -33,7 +33,6 @@ export function TemplateForm({ template, onChange, onSave, onCancel }: TemplateF
           <TextField
             // Not when the user comes back to a half-written one.
             autoFocus={!template.name}
-            aria-label={t("templates.namePlaceholder")}
             placeholder={t("templates.namePlaceholder")}
             value={template.name}
             onChange={(event) => change({ name: event.target.value })}
@@ -42,7 +41,6 @@ export function TemplateForm({ template, onChange, onSave, onCancel }: TemplateF
         <AccountSelect value={template.accountId} onChange={(accountId) => change({ accountId })} />
       </div>
       <TextField
-        aria-label={t("templates.subjectPlaceholder")}
         placeholder={t("templates.subjectPlaceholder")}
         value={template.subject}
         onChange={(event) => change({ subject: event.target.value })}

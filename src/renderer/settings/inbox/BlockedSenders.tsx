@@ -28,7 +28,6 @@ export function BlockedSenders() {
             icon={Search}
             value={search}
             placeholder={t("blocked.search")}
-            aria-label={t("blocked.search")}
             onChange={(event) => setSearch(event.target.value)}
           />
         </div>

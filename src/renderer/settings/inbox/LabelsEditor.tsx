@@ -126,7 +126,6 @@ function NewLabel() {
           value={name}
           maxLength={LABEL_NAME_MAX}
           placeholder={t("inbox.labelName")}
-          aria-label={t("inbox.labelName")}
           error={error}
           onChange={(event) => {
             setName(event.target.value);

@@ -31,7 +31,6 @@ export function RuleForm({ rule, onChange, onSave, onCancel }: RuleFormProps) {
           <TextField
             // Not when the user comes back to a half-written one.
             autoFocus={!rule.name}
-            aria-label={t("rules.namePlaceholder")}
             placeholder={t("rules.namePlaceholder")}
             value={rule.name}
             onChange={(event) => change({ name: event.target.value })}

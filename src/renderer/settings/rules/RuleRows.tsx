@@ -43,7 +43,6 @@ export function ConditionRow({ condition, onChange, onRemove }: ConditionRowProp
       <div className="min-w-0 flex-1">
         {field !== "hasAttachment" && (
           <TextField
-            aria-label={t("rules.textPlaceholder")}
             placeholder={t("rules.textPlaceholder")}
             value={value}
             onChange={(event) => onChange({ field, value: event.target.value })}

@@ -52,7 +52,6 @@ export function SettingsSearch({
           <TextField
             type="search"
             icon={Search}
-            aria-label={t("settings.searchPlaceholder")}
             placeholder={t("settings.searchPlaceholder")}
             value={query}
             onChange={(event) => setQuery(event.target.value)}

@@ -34,7 +34,6 @@ export function KeyImport() {
   return (
     <Form onSubmit={submit} className="flex flex-col gap-2">
       <TextArea
-        aria-label={t("security.pgp.pasteKey")}
         placeholder={t("security.pgp.pasteKey")}
         className="font-mono text-xs placeholder:font-sans"
         value={armored}
@@ -44,7 +43,6 @@ export function KeyImport() {
         <div className="min-w-0 flex-1">
           <TextField
             type="password"
-            aria-label={t("security.pgp.passphraseIfSecret")}
             placeholder={t("security.pgp.passphraseIfSecret")}
             value={passphrase}
             onChange={(event) => setPassphrase(event.target.value)}

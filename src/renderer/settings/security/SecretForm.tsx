@@ -46,7 +46,6 @@ export function SecretForm({
       <TextField
         autoFocus
         type="password"
-        aria-label={label}
         placeholder={label}
         value={secret}
         onChange={(event) => setSecret(event.target.value)}

@@ -1,15 +1,7 @@
 import type { ReactNode } from "react";
-import { classes } from "../ui/classes";
 import "./mascot.css";
 
 type PeekPose = "waving" | "reading" | "celebrating" | "sleeping";
-
-const LABEL: Record<PeekPose, string> = {
-  waving: "Peek waving hello",
-  reading: "Peek reading a letter",
-  celebrating: "Peek celebrating",
-  sleeping: "Peek having a nap",
-};
 
 const LINE = {
   fill: "none",
@@ -154,23 +146,10 @@ const FACE: Record<PeekPose, ReactNode> = {
   ),
 };
 
-interface PeekProps {
-  pose: PeekPose;
-  size?: number;
-  /** Hidden from assistive technology. */
-  decorative?: boolean;
-  className?: string;
-}
-
 /** The small mascot shown on quiet screens. */
-export function Peek({ pose, size = 112, decorative = true, className }: PeekProps) {
+export function Peek({ pose, size }: { pose: PeekPose; size: number }) {
   return (
-    <div
-      data-pose={pose}
-      className={classes("peek shrink-0", className)}
-      style={{ width: size, height: size }}
-      {...(decorative ? { "aria-hidden": true } : { role: "img", "aria-label": LABEL[pose] })}
-    >
+    <div aria-hidden data-pose={pose} className="peek shrink-0" style={{ width: size, height: size }}>
       <svg aria-hidden="true" focusable="false" viewBox="0 0 64 64" width="100%" height="100%">
         <circle cx="32" cy="34" r="28" fill="var(--peek-disc)" />
         <ellipse cx="32" cy="57.5" rx="22" ry="2.4" fill="var(--peek-ground)" />

@@ -1,5 +1,5 @@
 import { Plus, Settings2 } from "lucide-react";
-import { useEffect, useId, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { LABEL_NAME_MAX } from "../../common/labels";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
@@ -58,7 +58,6 @@ export function LabelItems({ ids, choices }: MenuSectionProps) {
 
 function NewLabel({ ids }: { ids: string[] }) {
   const t = useT();
-  const inputId = useId();
   const field = useRef<HTMLInputElement>(null);
   const [name, setName] = useState("");
   useEffect(() => field.current?.focus(), []);
@@ -79,7 +78,6 @@ function NewLabel({ ids }: { ids: string[] }) {
     <Form onSubmit={create}>
       <input
         ref={field}
-        id={inputId}
         value={name}
         maxLength={LABEL_NAME_MAX}
         placeholder={t("menu.newLabelPlaceholder")}

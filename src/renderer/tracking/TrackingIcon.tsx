@@ -64,12 +64,12 @@ export function TrackingIcon({
 }
 
 /** For tracked mail with no events yet. */
-export function DeliveredTrackingIcon({ size = 13 }: { size?: number }) {
+export function DeliveredTrackingIcon() {
   const t = useT();
   const label = t("tick.delivered");
   return (
     <span role="img" aria-label={label} data-tip={label} className="inline-flex shrink-0">
-      <Tick status="delivered" size={size} />
+      <Tick status="delivered" />
     </span>
   );
 }

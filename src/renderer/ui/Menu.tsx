@@ -143,19 +143,16 @@ interface MenuItemProps {
   dot?: string;
   /** If set, the item is a toggle. */
   checked?: boolean;
-  danger?: boolean;
   disabled?: boolean;
   children: ReactNode;
 }
 
-export function MenuItem({ icon: Icon, dot, checked, danger, children, ...row }: MenuItemProps) {
+export function MenuItem({ icon: Icon, dot, checked, children, ...row }: MenuItemProps) {
   const kind =
     checked === undefined ? { role: "menuitem" } : { role: "menuitemcheckbox", "aria-checked": checked };
   return (
-    <Row ariaProps={kind} danger={danger} {...row}>
-      {Icon && (
-        <Icon aria-hidden className={classes("size-4 shrink-0", danger ? "text-danger" : "text-muted")} />
-      )}
+    <Row ariaProps={kind} {...row}>
+      {Icon && <Icon aria-hidden className="size-4 shrink-0 text-muted" />}
       {dot && (
         <span className="grid size-4 shrink-0 place-items-center">
           <span className="size-2.5 rounded-full" style={{ background: dot }} />
@@ -193,13 +190,12 @@ export function MenuOption({ chosen, icon: Icon, disabled, onSelect, children }:
 
 interface RowProps {
   ariaProps: { role: string };
-  danger?: boolean;
   disabled?: boolean;
   onSelect: () => void;
   children: ReactNode;
 }
 
-function Row({ ariaProps, danger, disabled, onSelect, children }: RowProps) {
+function Row({ ariaProps, disabled, onSelect, children }: RowProps) {
   // Not a library item, since the arrow keys would stop on it.
   if (disabled) {
     return (
@@ -213,10 +209,7 @@ function Row({ ariaProps, danger, disabled, onSelect, children }: RowProps) {
       {...ariaProps}
       closeOnClick={false}
       onClick={onSelect}
-      className={classes(
-        MENU_ROW_CLASSES,
-        danger ? "text-danger data-highlighted:bg-danger-soft" : "data-highlighted:bg-hover",
-      )}
+      className={classes(MENU_ROW_CLASSES, "data-highlighted:bg-hover")}
     >
       {children}
     </Base.Item>
@@ -231,21 +224,20 @@ export function MenuHeading({ children }: { children: ReactNode }) {
   return <div className="px-2.5 pt-2 pb-1 text-xs font-medium text-muted">{children}</div>;
 }
 
-interface MenuButtonProps extends Placement {
+interface MenuButtonProps {
   /** Draws the button; spread the given props on it. */
   button: PanelButtonProps["button"];
   /** The items; call `close` when one is chosen. */
   children: (close: () => void) => ReactNode;
-  label?: string;
-  className?: string;
+  label: string;
 }
 
 /** A button with the menu that it opens. */
-export function MenuButton({ button, children, ...rest }: MenuButtonProps) {
+export function MenuButton({ button, children, label }: MenuButtonProps) {
   return (
     <PanelButton button={button} opens="menu">
       {(anchor, close) => (
-        <Menu anchor={anchor} onClose={close} {...rest}>
+        <Menu anchor={anchor} onClose={close} label={label}>
           {children(close)}
         </Menu>
       )}

@@ -7,8 +7,7 @@ export interface SelectProps<Value extends string> {
   value: Value;
   options: readonly { value: Value; label: string; disabled?: boolean; color?: string }[];
   onChange: (value: Value) => void;
-  label?: string;
-  id?: string;
+  label: string;
   /** The id of an element that describes it. */
   describedBy?: string;
   disabled?: boolean;
@@ -20,7 +19,6 @@ export function Select<Value extends string>({
   options,
   onChange,
   label,
-  id,
   describedBy,
   disabled,
   className,
@@ -33,10 +31,9 @@ export function Select<Value extends string>({
       <button
         ref={button}
         type="button"
-        id={id}
         aria-haspopup="listbox"
         aria-expanded={open}
-        aria-label={label && `${label}: ${shown}`}
+        aria-label={`${label}: ${shown}`}
         aria-describedby={describedBy}
         disabled={disabled}
         onClick={() => setOpen(!open)}

@@ -13,8 +13,8 @@ export interface InstallActions {
   setEnabled(id: string, enabled: boolean): Promise<void>;
   /** Returns whether it worked. A failure is shown. */
   uninstall(id: string): Promise<boolean>;
-  /** `refresh` asks the registry; without it, a cached catalogue is used if there is one. */
-  loadCatalog(refresh?: boolean): Promise<void>;
+  /** Shows the cached catalogue, if there is one, until the registry has answered. */
+  loadCatalog(): Promise<void>;
 }
 
 export function installActions(set: SetPlugins, get: GetPlugins): InstallActions {
@@ -93,9 +93,8 @@ export function installActions(set: SetPlugins, get: GetPlugins): InstallActions
       return true;
     },
 
-    async loadCatalog(refresh = false) {
+    async loadCatalog() {
       if (!get().catalog) set({ catalog: await mail.plugins.catalog() });
-      if (!refresh && get().catalog?.doc) return;
       set({ catalogLoading: true });
       try {
         set({ catalog: await mail.plugins.refreshCatalog() });

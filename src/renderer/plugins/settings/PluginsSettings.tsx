@@ -57,7 +57,7 @@ export function PluginsSettings() {
           variant="quiet"
           size="sm"
           disabled={catalogLoading}
-          onClick={() => void loadCatalog(true).catch(showFailure)}
+          onClick={() => void loadCatalog().catch(showFailure)}
         >
           <RefreshCw aria-hidden className={classes("size-3.5", catalogLoading && "animate-spin")} />
           {t("plugins.refresh")}
@@ -81,7 +81,7 @@ function focusOpener(page: HTMLElement, id: string): void {
 function refreshPluginData(): void {
   const { loaded, load, loadCatalog, loadAccount } = usePluginStore.getState();
   if (!loaded) void load().catch(() => {});
-  void loadCatalog(true).catch(() => {});
+  void loadCatalog().catch(() => {});
   void loadAccount()
     .then(() => mail.plugins.accountSync())
     .then((account) => usePluginStore.setState({ account }))

@@ -141,8 +141,22 @@ export interface ViewState {
 
 export const UNIFIED_INBOX: MailView = { kind: "role", role: "inbox" };
 
+/** The state of a list that the user has just opened. */
+export const FRESH_LIST = {
+  activeId: null,
+  beforeRemoval: null,
+  selectedIds: [],
+  anchorId: null,
+  scopeAll: null,
+  scopeCount: null,
+  hasMore: true,
+  olderMailState: "idle",
+  menu: null,
+} satisfies Partial<ViewState>;
+
 export function initialState(): ViewState {
   return {
+    ...FRESH_LIST,
     booted: false,
     bootFailure: null,
     locked: false,
@@ -154,10 +168,6 @@ export function initialState(): ViewState {
     messages: [],
     previousRows: null,
     listLoading: false,
-    hasMore: true,
-    activeId: null,
-    beforeRemoval: null,
-    selectedIds: [],
     syncStatus: {},
     route: "mail",
     composers: [],
@@ -177,16 +187,11 @@ export function initialState(): ViewState {
     inboxTab: "primary",
     tabCounts: null,
     labels: [],
-    menu: null,
-    anchorId: null,
-    scopeCount: null,
-    scopeAll: null,
     bulkJob: null,
     foreverFor: null,
     autoDelete: {},
     keptOpenMessage: null,
     flashTab: null,
-    olderMailState: "idle",
     sorting: null,
     settingsSection: readLastSection(),
     settingsFocus: null,

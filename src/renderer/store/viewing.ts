@@ -1,4 +1,4 @@
-import { type InboxTab, type MailView, UNIFIED_INBOX, type ViewState } from "./state";
+import { FRESH_LIST, type InboxTab, type MailView, UNIFIED_INBOX } from "./state";
 import type { GetStore, SetStore } from "./store";
 import { isSearch } from "./views";
 
@@ -8,19 +8,6 @@ export interface ViewingActions {
   setInboxTab(tab: InboxTab): void;
   runSearch(): void;
 }
-
-const FRESH_LIST: Partial<ViewState> = {
-  activeId: null,
-  beforeRemoval: null,
-  selectedIds: [],
-  anchorId: null,
-  // Whether the whole view is selected, including rows that aren't loaded, and how many messages it has.
-  scopeAll: null,
-  scopeCount: null,
-  hasMore: true,
-  olderMailState: "idle",
-  menu: null,
-};
 
 export function viewingActions(set: SetStore, get: GetStore): ViewingActions {
   return {

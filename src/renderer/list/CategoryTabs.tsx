@@ -1,19 +1,13 @@
-import { type KeyboardEvent, type ReactNode, useRef } from "react";
+import { type ReactNode, useRef } from "react";
 import { useLocale, useT } from "../i18n/useT";
 import { useMailDrop } from "../sidebar/mailDrop";
 import type { InboxTab } from "../store/state";
 import { useStore } from "../store/store";
 import { allCount, tabKey, tabStrip } from "../store/tabs";
 import { classes } from "../ui/classes";
+import { onTabListKey } from "../ui/onTabListKey";
 import { TAB_ICONS } from "./tabIcons";
 import { showsIcon, showsName, type TabFit, useTabFit } from "./useTabFit";
-
-const KEY_TARGET: Record<string, (at: number, count: number) => number> = {
-  ArrowRight: (at, count) => (at + 1) % count,
-  ArrowLeft: (at, count) => (at - 1 + count) % count,
-  Home: () => 0,
-  End: (_, count) => count - 1,
-};
 
 /** The inbox's tabs. `wide` is for a list that is wider than the narrow column beside the reading pane. */
 export function CategoryTabs({ wide = false }: { wide?: boolean }) {
@@ -27,24 +21,13 @@ export function CategoryTabs({ wide = false }: { wide?: boolean }) {
   const contents = [selectedTab, useLocale(), ...tabs.map((tab) => `${tab}${countOf(tab)}`)].join();
   const fit = useTabFit(strip, wide ? "full" : "label", contents);
   if (tabs.length < 2) return null;
-
-  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    const target = KEY_TARGET[event.key];
-    if (!target) return;
-    event.preventDefault();
-    event.stopPropagation();
-    const next = tabs[target(tabs.indexOf(selectedTab), tabs.length)]!;
-    useStore.getState().setInboxTab(next);
-    const element = event.currentTarget;
-    requestAnimationFrame(() => element.querySelector<HTMLElement>(`[data-tab="${next}"]`)?.focus());
-  };
   return (
     <div
       ref={strip}
       role="tablist"
       aria-label={t("tabs.group")}
       tabIndex={-1}
-      onKeyDown={onKeyDown}
+      onKeyDown={onTabListKey}
       className="flex h-9 shrink-0 overflow-hidden border-b px-1"
     >
       {tabs.map((tab) => (

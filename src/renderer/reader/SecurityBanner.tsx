@@ -4,9 +4,9 @@ import type { SecurityOutcome } from "../../common/records/security";
 import { displayAddress } from "../format/addresses";
 import { fullDate } from "../format/dates";
 import { type Translate, useT } from "../i18n/useT";
-import { showFailure } from "../toasts/showFailure";
 import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
+import { useBusy } from "../ui/useBusy";
 
 const TONES = {
   danger: "bg-danger-soft text-danger",
@@ -119,19 +119,12 @@ export function SecurityBanner(props: SecurityProps) {
 
 function Details({ security, messageId, onReprocessed }: SecurityProps) {
   const t = useT();
-  const [busy, setBusy] = useState(false);
+  const [busy, run] = useBusy();
   const { signer, signedAt, reason } = security;
   const hint = hintOf(security);
   const retry = async () => {
-    setBusy(true);
-    try {
-      await mail.security.reprocess(messageId);
-      onReprocessed();
-    } catch (error) {
-      showFailure(error);
-    } finally {
-      setBusy(false);
-    }
+    await mail.security.reprocess(messageId);
+    onReprocessed();
   };
   return (
     <div className="selectable space-y-1.5 px-3 pb-3 pl-9 text-xs break-words text-ink">
@@ -146,7 +139,7 @@ function Details({ security, messageId, onReprocessed }: SecurityProps) {
       {hint && (
         <div className="flex items-center gap-3">
           <span>{t(hint)}</span>
-          <Button size="sm" disabled={busy} onClick={retry}>
+          <Button size="sm" disabled={busy} onClick={() => run(retry)}>
             {t("security.banner.retry")}
           </Button>
         </div>

@@ -6,6 +6,7 @@ import { SettingRow } from "../../settings/SettingRow";
 import { Button } from "../../ui/Button";
 import { Spinner } from "../../ui/Spinner";
 import { TextField } from "../../ui/TextField";
+import { useBusy } from "../../ui/useBusy";
 import { editAiSettings } from "../shared/editAiSettings";
 import { showAiFailure } from "../shared/showAiFailure";
 
@@ -23,14 +24,10 @@ interface ModelFieldProps {
 export function ModelField({ info, byok, models, onModelsFetched }: ModelFieldProps) {
   const t = useT();
   const id = useId();
-  const [isFetching, setIsFetching] = useState(false);
+  const [isFetching, run] = useBusy(showAiFailure);
   const { name, setName, save } = useSavedName(info.id, byok.model);
   const known = [...new Set([...(models ?? info.models), ...(byok.model ? [byok.model] : [])])];
-  const fetchModels = async () => {
-    setIsFetching(true);
-    await mail.ai.listModels(info.id, byok.baseUrl).then(onModelsFetched, showAiFailure);
-    setIsFetching(false);
-  };
+  const fetchModels = () => mail.ai.listModels(info.id, byok.baseUrl).then(onModelsFetched);
   return (
     <SettingRow
       anchor={null}
@@ -55,7 +52,7 @@ export function ModelField({ info, byok, models, onModelsFetched }: ModelFieldPr
             ))}
           </datalist>
         </div>
-        <Button disabled={isFetching} onClick={() => void fetchModels()}>
+        <Button disabled={isFetching} onClick={() => void run(fetchModels)}>
           {isFetching && <Spinner />}
           {t("ai.fetchModels")}
         </Button>

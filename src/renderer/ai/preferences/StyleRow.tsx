@@ -7,24 +7,19 @@ import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { Spinner } from "../../ui/Spinner";
 import { showResponse } from "../../ui/showResponse";
+import { useBusy } from "../../ui/useBusy";
 import { showAiFailure } from "../shared/showAiFailure";
 
 /** The writing style that AI has learned for one account. */
 export function StyleRow({ accountId, email }: { accountId: string; email: string }) {
   const t = useT();
   const [style, setStyle] = useState<StyleProfile | null>(null);
-  const [learning, setLearning] = useState(false);
+  const [learning, run] = useBusy(showAiFailure);
   useEffect(() => showResponse(mail.ai.styleGet(accountId), setStyle), [accountId]);
 
   const learn = async () => {
-    setLearning(true);
-    try {
-      setStyle(await mail.ai.styleBuild(accountId));
-      useStore.getState().showToast(t("ai.styleBuilt"));
-    } catch (error) {
-      showAiFailure(error);
-    }
-    setLearning(false);
+    setStyle(await mail.ai.styleBuild(accountId));
+    useStore.getState().showToast(t("ai.styleBuilt"));
   };
   const forget = () => mail.ai.styleClear(accountId).then(() => setStyle(null), showFailure);
   return (
@@ -42,7 +37,7 @@ export function StyleRow({ accountId, email }: { accountId: string; email: strin
           size="sm"
           aria-label={`${t(style ? "ai.styleRebuild" : "ai.styleBuild")}: ${email}`}
           disabled={learning}
-          onClick={() => void learn()}
+          onClick={() => void run(learn)}
         >
           {learning && <Spinner />}
           {t(style ? "ai.styleRebuild" : "ai.styleBuild")}

@@ -10,6 +10,7 @@ import { useStore } from "../../store/store";
 import { showFailure } from "../../toasts/showFailure";
 import { ConfirmDialog } from "../../ui/ConfirmDialog";
 import { IconButton } from "../../ui/IconButton";
+import { useBusy } from "../../ui/useBusy";
 import { ColorSwatches } from "../ColorSwatches";
 import { SettingRow, SettingSwitch } from "../SettingRow";
 import { SettingTextField } from "../SettingTextField";
@@ -27,7 +28,7 @@ export function AccountCard({ account }: { account: Account }) {
   const t = useT();
   /** Set while a dialog asks whether to remove the account. */
   const [asking, setAsking] = useState<{ unsent: number } | null>(null);
-  const [isRemoving, setIsRemoving] = useState(false);
+  const [isRemoving, run] = useBusy();
   /** Who deletes old mail in Trash and Spam: the server if "server", this program if "on". */
   const autoDelete = useStore((state) => state.autoDelete[account.id]);
   const isRefused = useStore((state) => state.syncStatus[account.id]?.code === "auth");
@@ -36,15 +37,9 @@ export function AccountCard({ account }: { account: Account }) {
   const askToRemove = async () => setAsking({ unsent: await countUnsent(account.id).catch(() => 0) });
   // Its mail is deleted first, which can take seconds.
   const remove = async () => {
-    setIsRemoving(true);
-    try {
-      await mail.accounts.remove(account.id);
-      await refreshAccounts();
-      showToast(t("settings.accountRemoved"));
-    } catch (error) {
-      setIsRemoving(false);
-      showFailure(error);
-    }
+    await mail.accounts.remove(account.id);
+    await refreshAccounts();
+    showToast(t("settings.accountRemoved"));
   };
   const accounts = useStore((state) => state.accounts);
   const withoutShortName = accounts.map((one) => (one.id === account.id ? { ...one, shortName: "" } : one));
@@ -114,7 +109,7 @@ export function AccountCard({ account }: { account: Account }) {
           title={t("settings.confirmRemove", { email: account.email })}
           confirmLabel={t("settings.removeAccount")}
           onClose={() => setAsking(null)}
-          onConfirm={() => void remove()}
+          onConfirm={() => void run(remove)}
         >
           {t("settings.staysOnServer")}{" "}
           {asking.unsent > 0 && t("settings.removesUnsent", { n: asking.unsent })}

@@ -6,6 +6,7 @@ import { useStore } from "../../store/store";
 import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { Switch } from "../../ui/Switch";
+import { useBusy } from "../../ui/useBusy";
 import { SettingBlock } from "../SettingRow";
 
 /** Imports and exports contact files. */
@@ -39,24 +40,17 @@ export function ContactFiles({ counts }: { counts: ContactCounts }) {
 
 function ImportButton() {
   const t = useT();
-  const [busy, setBusy] = useState(false);
+  const [busy, run] = useBusy();
   const resultText = ({ imported, error }: ContactImportResult): string => {
     if (error) return t(error === "too-big" ? "contacts.import.tooBig" : "contacts.import.badFormat");
     return imported > 0 ? t("contacts.import.done", { n: imported }) : t("contacts.import.none");
   };
   const importContacts = async () => {
-    setBusy(true);
-    try {
-      const result = await mail.contacts.importFile();
-      if (result) useStore.getState().showToast(resultText(result));
-    } catch (error) {
-      showFailure(error);
-    } finally {
-      setBusy(false);
-    }
+    const result = await mail.contacts.importFile();
+    if (result) useStore.getState().showToast(resultText(result));
   };
   return (
-    <Button icon={FileUp} disabled={busy} onClick={() => void importContacts()}>
+    <Button icon={FileUp} disabled={busy} onClick={() => void run(importContacts)}>
       {t("contacts.import.button")}
     </Button>
   );

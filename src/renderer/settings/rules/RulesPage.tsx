@@ -1,13 +1,13 @@
 import { Play, Plus } from "lucide-react";
-import { useMemo, useState } from "react";
+import { useMemo } from "react";
 import type { Rule } from "../../../common/records/rules";
 import { formatNumber } from "../../format/numbers";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
-import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { Checkbox } from "../../ui/Checkbox";
 import { classes } from "../../ui/classes";
+import { useBusy } from "../../ui/useBusy";
 import { AccountChip, OrderedRow, OrderedRows } from "../OrderedRow";
 import { SettingBlock } from "../SettingRow";
 import { useOrderedList } from "../useOrderedList";
@@ -96,25 +96,18 @@ function RuleSummary({ rule, text }: { rule: Rule; text: string }) {
 
 function RunNow({ disabled }: { disabled: boolean }) {
   const t = useT();
-  const [running, setRunning] = useState(false);
-  const run = async () => {
-    setRunning(true);
-    try {
-      const n = await mail.rules.runNow();
-      const text = n === 0 ? "rules.noneMatched" : n === 1 ? "rules.applied" : "rules.appliedPlural";
-      useStore.getState().showToast(t(text, { n: formatNumber(n) }));
-    } catch (error) {
-      showFailure(error);
-    } finally {
-      setRunning(false);
-    }
+  const [running, run] = useBusy();
+  const applyRules = async () => {
+    const n = await mail.rules.runNow();
+    const text = n === 0 ? "rules.noneMatched" : n === 1 ? "rules.applied" : "rules.appliedPlural";
+    useStore.getState().showToast(t(text, { n: formatNumber(n) }));
   };
   return (
     <Button
       icon={Play}
       disabled={disabled || running}
       data-tip={t("rules.runNowTitle")}
-      onClick={() => void run()}
+      onClick={() => void run(applyRules)}
     >
       {t(running ? "rules.running" : "rules.runNow")}
     </Button>

@@ -3,22 +3,16 @@ import type { PgpLookupCandidate } from "../../../common/records/security";
 import { displayAddress } from "../../format/addresses";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
-import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { Form } from "../../ui/Form";
 import { TextField } from "../../ui/TextField";
+import { useBusy } from "../../ui/useBusy";
 
 export function FindKeyForm() {
   const t = useT();
   const [email, setEmail] = useState("");
-  const [busy, setBusy] = useState(false);
+  const [busy, run] = useBusy();
   const [candidates, setCandidates] = useState<PgpLookupCandidate[] | null>(null);
-  /** Disables the buttons while the work runs, and reports a failure. */
-  const run = async (work: () => Promise<void>) => {
-    setBusy(true);
-    await work().catch(showFailure);
-    setBusy(false);
-  };
   const lookUp = () => run(async () => setCandidates(await mail.security.pgpLookup(email.trim())));
   const importKey = async (candidate: PgpLookupCandidate) => {
     await run(async () => {

@@ -1,17 +1,17 @@
 import { useState } from "react";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
-import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { Form } from "../../ui/Form";
 import { TextArea, TextField } from "../../ui/TextField";
+import { useBusy } from "../../ui/useBusy";
 import { confirmKeyOwners } from "./confirmKeyOwners";
 
 export function KeyImport() {
   const t = useT();
   const [armored, setArmored] = useState("");
   const [passphrase, setPassphrase] = useState("");
-  const [busy, setBusy] = useState(false);
+  const [busy, run] = useBusy();
   const text = armored.trim();
   const importKeys = async () => {
     // Without a pasted key, the core lets the user choose a file.
@@ -25,14 +25,8 @@ export function KeyImport() {
     useStore.getState().showToast(t("security.pgp.imported"));
     await confirmKeyOwners(keys);
   };
-  const submit = () => {
-    setBusy(true);
-    return importKeys()
-      .catch(showFailure)
-      .finally(() => setBusy(false));
-  };
   return (
-    <Form onSubmit={submit} className="flex flex-col gap-2">
+    <Form onSubmit={() => run(importKeys)} className="flex flex-col gap-2">
       <TextArea
         placeholder={t("security.pgp.pasteKey")}
         className="font-mono text-xs placeholder:font-sans"

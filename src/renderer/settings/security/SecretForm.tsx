@@ -1,10 +1,10 @@
 import { type ReactNode, useState } from "react";
 import { useT } from "../../i18n/useT";
-import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { Form } from "../../ui/Form";
 import { onEscape } from "../../ui/onEscape";
 import { TextField } from "../../ui/TextField";
+import { useBusy } from "../../ui/useBusy";
 
 interface SecretFormProps {
   label: string;
@@ -29,19 +29,13 @@ export function SecretForm({
 }: SecretFormProps) {
   const t = useT();
   const [secret, setSecret] = useState("");
-  const [busy, setBusy] = useState(false);
+  const [busy, run] = useBusy();
   const send = async () => {
-    setBusy(true);
-    try {
-      await onSubmit(secret);
-      onClose();
-    } catch (error) {
-      showFailure(error);
-      setBusy(false);
-    }
+    await onSubmit(secret);
+    onClose();
   };
   return (
-    <Form onSubmit={send} onKeyDown={onEscape(onClose)} className="flex items-center gap-2">
+    <Form onSubmit={() => run(send)} onKeyDown={onEscape(onClose)} className="flex items-center gap-2">
       {children}
       <TextField
         autoFocus

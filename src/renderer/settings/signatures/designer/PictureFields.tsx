@@ -1,10 +1,11 @@
-import { useRef, useState } from "react";
+import { useRef } from "react";
 import type { SignatureDetails, SignatureImage } from "../../../../common/records/accounts";
 import { formatNumber } from "../../../format/numbers";
 import { t as translate } from "../../../i18n/t";
 import { useT } from "../../../i18n/useT";
 import { useStore } from "../../../store/store";
 import { Switch } from "../../../ui/Switch";
+import { useBusy } from "../../../ui/useBusy";
 import type { PictureKind } from "../pictures/pictureSizes";
 import {
   type MadePicture,
@@ -30,14 +31,9 @@ function showPictureSize({ image, bytes }: MadePicture): void {
 
 /** Picks and prepares pictures. An unusable picture is reported and changes nothing. */
 function usePictureMaker(kind: PictureKind, image: SignatureImage | null | undefined, alt: string) {
-  const [busy, setBusy] = useState(false);
+  const [busy, whileBusy] = useBusy(showPictureError);
   /** The original picture, which is a better source than the small stored one. */
   const source = useRef<string | null>(null);
-  const whileBusy = async (work: () => Promise<void>) => {
-    setBusy(true);
-    await work().catch(showPictureError);
-    setBusy(false);
-  };
   const make = (from: string, plate = false) =>
     makeSignaturePicture(from, kind, { alt, width: image?.width, plate });
   return { busy, source, whileBusy, make };

@@ -1,23 +1,16 @@
 import { type ReactNode, useRef } from "react";
-import type { TrackedMessage } from "../../common/records/tracking";
-import type { NamesByAddress } from "./summaries";
 import { TrackingPopover } from "./TrackingPopover";
+import type { TimelineProps } from "./TrackingTimelineView";
 import { useDetailsPopover } from "./useDetailsPopover";
 
 /** A button that shows a message's read-tracking details on hover, and pins them on click. */
 export function TrackingDetailsTrigger({
-  tracked,
-  names,
-  tokenToListFirst,
   label,
   opensOnHover = true,
   tabIndex,
   children,
-}: {
-  tracked: TrackedMessage;
-  names?: NamesByAddress;
-  /** The recipient to show first. */
-  tokenToListFirst?: string;
+  ...timeline
+}: TimelineProps & {
   label: string;
   opensOnHover?: boolean;
   tabIndex?: number;
@@ -64,10 +57,8 @@ export function TrackingDetailsTrigger({
       </button>
       {mode !== "closed" && button.current && (
         <TrackingPopover
+          {...timeline}
           anchor={button.current}
-          tracked={tracked}
-          names={names}
-          tokenToListFirst={tokenToListFirst}
           pinned={mode === "pinned"}
           close={closeDetails}
           onPointerIn={onPointerEnter}

@@ -1,19 +1,13 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
-import type { TrackedMessage } from "../../common/records/tracking";
 import { useT } from "../i18n/useT";
 import { HelpLink } from "../ui/HelpLink";
 import { STOP_BUBBLING } from "../ui/stopBubbling";
 import { type PanelPosition, placePanel } from "./placePanel";
-import type { NamesByAddress } from "./summaries";
-import { TrackingTimelineView } from "./TrackingTimelineView";
+import { type TimelineProps, TrackingTimelineView } from "./TrackingTimelineView";
 
-interface TrackingPopoverProps {
+interface TrackingPopoverProps extends TimelineProps {
   anchor: HTMLElement;
-  tracked: TrackedMessage;
-  names?: NamesByAddress;
-  /** The token of the recipient to show first. */
-  tokenToListFirst?: string;
   pinned: boolean;
   close: (refocus?: boolean) => void;
   onPointerIn: () => void;
@@ -23,14 +17,12 @@ interface TrackingPopoverProps {
 
 export function TrackingPopover({
   anchor,
-  tracked,
-  names,
-  tokenToListFirst,
   pinned,
   close,
   onPointerIn,
   onPointerOut,
   pin,
+  ...timeline
 }: TrackingPopoverProps) {
   const t = useT();
   const panel = useRef<HTMLDivElement>(null);
@@ -71,7 +63,7 @@ export function TrackingPopover({
       onPointerEnter={onPointerIn}
       onPointerLeave={onPointerOut}
     >
-      <TrackingTimelineView tracked={tracked} names={names} tokenToListFirst={tokenToListFirst} />
+      <TrackingTimelineView {...timeline} />
       <div className="mt-2 border-t border-line pt-2">
         <HelpLink slug="read-tracking" />
       </div>

@@ -20,16 +20,15 @@ import {
 
 const MORE = "cursor-pointer text-accent hover:underline";
 
-/** Everything that happened to a tracked message, person by person. */
-export function TrackingTimelineView({
-  tracked,
-  names,
-  tokenToListFirst,
-}: {
+export interface TimelineProps {
   tracked: TrackedMessage;
   names?: NamesByAddress;
+  /** The token of the recipient to show first. */
   tokenToListFirst?: string;
-}) {
+}
+
+/** Everything that happened to a tracked message, person by person. */
+export function TrackingTimelineView({ tracked, names, tokenToListFirst }: TimelineProps) {
   const t = useT();
   useDailyRerender();
   const [showsAutomatic, setShowsAutomatic] = useState(false);

@@ -1,7 +1,6 @@
 import type { LucideIcon } from "lucide-react";
 import { formatNumber } from "../format/numbers";
 import { useT } from "../i18n/useT";
-import { useStore } from "../store/store";
 import { classes } from "../ui/classes";
 import { useMailDrop } from "./mailDrop";
 
@@ -15,8 +14,6 @@ interface NavRowProps {
   unreadCount?: number;
   tip?: string;
   onDropMail?: (ids: string[]) => void;
-  /** The folder that dropped messages move to. */
-  dropFolderId?: string;
 }
 
 export const NAV_ROW_CLASSES =
@@ -38,11 +35,8 @@ export function NavRow({
   unreadCount = 0,
   tip,
   onDropMail,
-  dropFolderId,
 }: NavRowProps) {
-  const moveTo = useStore((state) => state.moveTo);
-  const onDrop = onDropMail ?? (dropFolderId ? (ids: string[]) => void moveTo(dropFolderId, ids) : null);
-  const { isDragOver, handlers } = useMailDrop(onDrop);
+  const { isDragOver, handlers } = useMailDrop(onDropMail ?? null);
   return (
     <button
       type="button"

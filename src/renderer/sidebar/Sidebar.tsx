@@ -106,14 +106,14 @@ function UnifiedRow({ role }: { role: UnifiedRole }) {
   const dropFolderId = useStore(({ accounts, folders }) =>
     accounts.length === 1 ? folders[accounts[0]!.id]?.find((folder) => folder.role === role)?.id : undefined,
   );
-  const setView = useStore((state) => state.setView);
+  const { setView, moveTo } = useStore.getState();
   return (
     <NavRow
       active={active}
       icon={folderIcon(role)}
       label={t(`folder.${role}`)}
       unreadCount={unread}
-      dropFolderId={dropFolderId}
+      onDropMail={dropFolderId ? (ids) => void moveTo(dropFolderId, ids) : undefined}
       onClick={() => setView({ kind: "role", role })}
     />
   );

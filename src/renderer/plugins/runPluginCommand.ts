@@ -6,7 +6,7 @@ import { findComposeWindow } from "../store/composing";
 import { useStore } from "../store/store";
 import { noteClick } from "./frames/uiLimits";
 
-interface ChosenCommand {
+export interface ChosenCommand {
   pluginId: string;
   command: string;
   pluginName: string;

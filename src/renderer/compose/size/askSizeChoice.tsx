@@ -1,14 +1,11 @@
 import { useT } from "../../i18n/useT";
+import type { ChosenCommand } from "../../plugins/runPluginCommand";
 import { askInDialog } from "../../ui/ask";
 import { Button } from "../../ui/Button";
 import { Dialog } from "../../ui/Dialog";
 
 /** A plug-in that can take a file out of the message, for instance by replacing it with a link. */
-export interface SizeDialogAction {
-  pluginId: string;
-  command: string;
-  pluginName: string;
-}
+export type SizeDialogAction = ChosenCommand;
 
 type SizeChoice = "send" | "remove" | "shrink" | { plugin: SizeDialogAction } | null;
 

@@ -3,12 +3,10 @@ import type { PluginButton, PluginRecord } from "../../../common/records/plugins
 import { useLocale } from "../../i18n/useT";
 import { useActivePlugins } from "../pluginStore";
 import { nameOfPlugin } from "../pluginTexts";
+import type { ChosenCommand } from "../runPluginCommand";
 
-export interface OfferedButton {
+export interface OfferedButton extends ChosenCommand {
   key: string;
-  pluginId: string;
-  command: string;
-  pluginName: string;
   title: string;
   icon?: string;
 }

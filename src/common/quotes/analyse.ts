@@ -52,13 +52,7 @@ function completeAnalysis(
   below: string,
   subject?: string,
 ): QuoteAnalysis {
-  const result = (kind: QuoteKind, reason: QuoteReason) => ({
-    cutStart: history.cutStart,
-    cutEnd: history.cutEnd,
-    kind,
-    quotedLines: history.quotedLines,
-    reason,
-  });
+  const result = (kind: QuoteKind, reason: QuoteReason) => ({ ...history, kind, reason });
   if (history.kind !== "reply") return result(history.kind, history.reason ?? "folded");
   if (opensAsForward(history.quotedLines) || (subject && FORWARD_SUBJECT.test(subject))) {
     return result("forward", "forward");

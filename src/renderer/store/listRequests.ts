@@ -18,10 +18,9 @@ const UNLABELLED_RANK = 9;
 
 /** The query for a paged view; null for a view that is loaded all at once. */
 export function listQuery(view: MailView, categories?: InboxCategory[]): MessageQuery | null {
-  const tab = categories ? { categories } : {};
   if (view.kind === "label") return { labelId: view.labelId };
-  if (view.kind === "folder") return { folderId: view.folderId, ...tab };
-  return view.kind === "role" ? { role: view.role, ...tab } : null;
+  const folders = olderScope(view);
+  return folders && { ...folders, ...(categories && { categories }) };
 }
 
 export function listAfter(

@@ -40,7 +40,8 @@ const hasMoreBelow = (isCut: boolean, { view, olderMailState }: Pick<ViewState, 
 
 /**
  * A view and tab, from when the user opens it. Its reads run one after another: each starts from the rows that the one
- * before has listed, so none can bring back or drop what another has changed.
+ * before has listed, so none can bring back or drop what another has changed. Once another list is open, their
+ * responses are dropped.
  */
 interface OpenList {
   key: string;
@@ -52,36 +53,29 @@ interface OpenList {
 export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
   let list: OpenList = { key: "", reads: new SerialQueue(), nextReload: null };
 
-  /** Returns a function that tells whether the list is still open. Responses for any other are dropped. */
-  function watchList(): () => boolean {
-    const opened = list;
-    return () => list === opened;
-  }
-
   async function loadMessages(): Promise<void> {
     const key = `${viewKey(get().view)} ${get().inboxTab}`;
     if (key === list.key) return reload();
-    list = { key, reads: new SerialQueue(), nextReload: null };
-    const isCurrent = watchList();
+    const opened: OpenList = { key, reads: new SerialQueue(), nextReload: null };
+    list = opened;
     set({ listLoading: true, messages: [], previousRows: shownRows(get()) });
     try {
       await reload();
     } catch (error) {
       // The old rows would appear to belong to the new view.
-      if (isCurrent()) set({ previousRows: null });
+      if (list === opened) set({ previousRows: null });
       throw error;
     } finally {
       // Until the new view has loaded, scrolling would continue from a row of the previous one.
-      if (isCurrent()) set({ listLoading: false });
+      if (list === opened) set({ listLoading: false });
     }
   }
 
   function reload(): Promise<void> {
     const opened = list;
-    const isCurrent = watchList();
     opened.nextReload ??= opened.reads.run(() => {
       opened.nextReload = null;
-      return readRows(isCurrent);
+      return readRows(() => list === opened);
     });
     return opened.nextReload;
   }
@@ -131,15 +125,15 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
     const { hasMore, listLoading, view } = get();
     const query = listQuery(view, shownCategories(get()));
     if (!hasMore || listLoading || !query) return;
-    const isCurrent = watchList();
-    const { reads } = list;
+    const opened = list;
+    const isCurrent = () => list === opened;
     const scope = olderScope(view);
     set({ listLoading: true, ...(scope && { olderMailState: "loading" }) });
     try {
       const older = scope
         ? await fetchOlder(query, scope, pagedRows(get()).at(-1)).catch(() => "error" as const)
         : "done";
-      await reads.run(() => appendPage(query, older, isCurrent));
+      await opened.reads.run(() => appendPage(query, older, isCurrent));
     } catch {
       if (isCurrent()) set({ olderMailState: "error" });
     } finally {

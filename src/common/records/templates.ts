@@ -11,3 +11,15 @@ export interface Template {
   position: number;
   updatedAt: string;
 }
+
+export const NEW_TEMPLATE: Template = {
+  id: "",
+  accountId: null,
+  name: "",
+  subject: "",
+  html: "",
+  text: "",
+  quick: false,
+  position: 0,
+  updatedAt: "",
+};

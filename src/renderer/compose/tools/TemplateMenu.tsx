@@ -1,6 +1,6 @@
 import { LayoutTemplate, Save } from "lucide-react";
 import { useEffect, useState } from "react";
-import type { Template } from "../../../common/records/templates";
+import { NEW_TEMPLATE, type Template } from "../../../common/records/templates";
 import { useT } from "../../i18n/useT";
 import { showFailure } from "../../toasts/showFailure";
 import { askText } from "../../ui/ask";
@@ -15,7 +15,7 @@ interface TemplateMenuProps {
   onInsert: (template: Template) => void;
   /** Called when the user saves the message as a template. Returns the message's content. */
   onSaveCurrent: () => Pick<Template, "subject" | "html" | "text">;
-  onSaved?: (template: Template) => void;
+  onSaved: (template: Template) => void;
 }
 
 export function TemplateMenu({ accountId, onInsert, onSaveCurrent, onSaved }: TemplateMenuProps) {
@@ -23,17 +23,7 @@ export function TemplateMenu({ accountId, onInsert, onSaveCurrent, onSaved }: Te
   const save = async () => {
     const name = (await askText(t("templates.namePlaceholder")))?.trim();
     if (!name) return;
-    const template: Template = {
-      id: "",
-      accountId: null,
-      name,
-      ...onSaveCurrent(),
-      // Not offered as a quick reply.
-      quick: false,
-      position: 0,
-      updatedAt: "",
-    };
-    onSaved?.(await mail.templates.save(template));
+    onSaved(await mail.templates.save({ ...NEW_TEMPLATE, name, ...onSaveCurrent() }));
   };
   return (
     <Pop label={t("templates.title")} trigger={<LayoutTemplate aria-hidden />} className="w-72">

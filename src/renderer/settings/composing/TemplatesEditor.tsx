@@ -1,6 +1,6 @@
 import { Plus, Zap } from "lucide-react";
 import { useMemo } from "react";
-import type { Template } from "../../../common/records/templates";
+import { NEW_TEMPLATE, type Template } from "../../../common/records/templates";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { Button } from "../../ui/Button";
@@ -13,17 +13,6 @@ import { TemplateForm } from "./TemplateForm";
 /** How many templates can be offered as quick replies. */
 const QUICK_MAX = 3;
 const PREVIEW_LENGTH = 140;
-const NEW_TEMPLATE: Template = {
-  id: "",
-  accountId: null,
-  name: "",
-  subject: "",
-  html: "",
-  text: "",
-  quick: false,
-  position: 0,
-  updatedAt: "",
-};
 
 export function TemplatesEditor() {
   const t = useT();

@@ -67,22 +67,14 @@ function stripped(text: string, atStart: string, atEnd: string): string {
 }
 
 /** Whether a line is a field of a header block: one of the names, perhaps in bold markers, and a colon. */
-class FieldLine {
-  constructor(private readonly names: Set<string>) {}
-
-  test(line: string): boolean {
-    const colon = line.slice(0, LINE_MAX).search(/[:：]/);
-    if (colon < 0) return false;
-    let name = line.slice(0, colon).trim();
-    if (name.startsWith("*")) name = name.slice(1).trim();
-    if (name.endsWith("*")) name = name.slice(0, -1).trim();
-    return this.names.has(name.toLowerCase());
-  }
+function isField(line: string, names: Set<string>): boolean {
+  const colon = line.slice(0, LINE_MAX).search(/[:：]/);
+  if (colon < 0) return false;
+  let name = line.slice(0, colon).trim();
+  if (name.startsWith("*")) name = name.slice(1).trim();
+  if (name.endsWith("*")) name = name.slice(0, -1).trim();
+  return names.has(name.toLowerCase());
 }
-
-const FROM_LINE = new FieldLine(FROM_NAMES);
-const DATE_LINE = new FieldLine(DATE_NAMES);
-const TO_SUBJECT_LINE = new FieldLine(TO_SUBJECT_NAMES);
 
 function endsWithVerb(lowerLine: string): boolean {
   let end = lowerLine.trimEnd();
@@ -123,15 +115,15 @@ export function attributionAt(lines: readonly string[], i: number): number {
 /** The last line of the header block that starts at line i, else -1. */
 export function headerBlockAt(lines: readonly string[], i: number): number {
   const first = lines[i] ?? "";
-  if (first.length > LINE_MAX || !FROM_LINE.test(first)) return -1;
+  if (first.length > LINE_MAX || !isField(first, FROM_NAMES)) return -1;
   let last = i;
   let hasDate = false;
   let hasRecipientOrSubject = false;
   for (let next = i + 1; next <= i + HEADER_BLOCK_LINES_MAX && next < lines.length; next++) {
     const line = lines[next] ?? "";
     if (line.length > LINE_MAX) break;
-    if (DATE_LINE.test(line)) hasDate = true;
-    else if (TO_SUBJECT_LINE.test(line)) hasRecipientOrSubject = true;
+    if (isField(line, DATE_NAMES)) hasDate = true;
+    else if (isField(line, TO_SUBJECT_NAMES)) hasRecipientOrSubject = true;
     else if (hasDate && hasRecipientOrSubject) break;
     // A long field goes on in the next line.
     else continue;

@@ -38,9 +38,7 @@ export function AttachmentArea({ draft, openDraft, size, sending, onSendAnyway }
               over={position === state.crossing}
               onRemove={() => {
                 openDraft.clearProblem();
-                openDraft.patch({
-                  attachments: openDraft.current.attachments.filter((_, at) => at !== position),
-                });
+                openDraft.patch({ attachments: openDraft.current.attachments.toSpliced(position, 1) });
               }}
             />
           ))}

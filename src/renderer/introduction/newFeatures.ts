@@ -17,6 +17,7 @@ import {
   Sparkles,
   Trash2,
 } from "lucide-react";
+import { compareSemver } from "../../common/plugins/versions";
 import type { WhatsNewSeen, WhatsNewStatus } from "../../common/records/shell";
 
 interface Feature {
@@ -69,15 +70,8 @@ export type NewFeature = (typeof FEATURES)[number];
 const BASELINE: WhatsNewSeen = { version: "0.1.12", ids: [] };
 const ROWS_MAX = 6;
 
-const versionNumbers = (version: string) =>
-  /^\s*v?(\d+)\.(\d+)\.(\d+)/.exec(version)?.slice(1).map(Number) ?? [0, 0, 0];
-
-/** Compares major, minor and patch only: a pre-release has the same features as its release. */
-function byVersion(a: string, b: string): number {
-  const [first, second] = [versionNumbers(a), versionNumbers(b)];
-  const at = first.findIndex((number, part) => number !== second[part]);
-  return at < 0 ? 0 : first[at]! - second[at]!;
-}
+/** A pre-release has the same features as its release, and counts as that. */
+const byVersion = (a: string, b: string) => compareSemver(a.replace(/^v/, ""), b.replace(/^v/, ""));
 
 const newestOf = (versions: readonly string[]) => versions.toSorted(byVersion).at(-1)!;
 const NEWEST = newestOf(FEATURES.map(({ version }) => version));

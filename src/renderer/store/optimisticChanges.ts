@@ -38,12 +38,15 @@ export function optimisticChanges(set: SetStore, get: GetStore) {
     { isFiled = false }: RemoveOptions,
   ): void {
     const leaving = new Set(ids);
-    const { messages, keptOpenMessage, view, activeId: openId, selectedIds } = get();
+    const { messages, keptOpenMessage, view, activeId: openId, selectedIds, anchorId } = get();
     const stay = isFiled && spansFolders(view);
+    const throughAnchor = messages.slice(0, messages.findIndex((row) => row.id === anchorId) + 1);
     set({
       beforeRemoval: stay ? null : { activeId: openId, selectedIds },
       messages: stay ? messages : messages.filter((row) => !leaving.has(row.id)),
       activeId,
+      // If the row that the keys go on from is removed, they go on from the one above it.
+      anchorId: stay ? anchorId : (throughAnchor.findLast((row) => !leaving.has(row.id))?.id ?? null),
       selectedIds: [],
       scopeAll: null,
       ...(keptOpenMessage && leaving.has(keptOpenMessage.id) ? { keptOpenMessage: null } : {}),

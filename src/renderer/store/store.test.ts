@@ -288,6 +288,15 @@ test("the open message stays open when others are removed", async () => {
   expect(store().activeId).toBe(open.id);
 });
 
+test("moving the open message closes it, and the keys go on from its place", async () => {
+  const [first, second, third] = rows(3) as [MessageSummary, MessageSummary, MessageSummary];
+  core({ "messages:move": () => {} });
+  useStore.setState({ messages: [first, second, third] });
+  store().setActive(second.id);
+  await store().moveTo("custom");
+  expect([ids(), store().activeId, store().anchorId]).toEqual([[first.id, third.id], null, first.id]);
+});
+
 test("archived mail stays under its label, and deleted mail doesn't", async () => {
   const [first, second, third] = rows(3) as [MessageSummary, MessageSummary, MessageSummary];
   core({ "messages:archive": () => {}, "messages:move": () => {}, "messages:trash": () => {} });

@@ -3,8 +3,7 @@ import type { MessageEnvelope } from "../../../common/records/messages";
 import { Rounds } from "../../../core/rounds";
 import { nextTurn, processInTurns } from "../../../core/turns";
 import { type KnownMessage, MailboxRenumberedError, type SyncFolderResult } from "../../mailProvider";
-import type { FolderState } from "../cursor";
-import { FolderStates } from "./folderStates";
+import { type FolderState, isComparisonDue, isUnchanged } from "../cursor";
 import { RENUMBERED_TRIES } from "./mailOnServer";
 import { NewMailAnnouncer } from "./newMailAnnouncer";
 import { PendingChanges } from "./pendingChanges";
@@ -30,18 +29,27 @@ export class FolderUpdates {
   /** Called for new mail in Sent, before all other listeners. */
   onSentArrivals = async (_sent: Folder, _messageIds: ReadonlySet<string>): Promise<void> => {};
   private readonly rounds = new Map<string, Rounds>();
-  private readonly states: FolderStates;
+  /** As the server last listed the folders, until each is synced. */
+  private readonly listedStates = new Map<string, FolderState>();
 
   constructor(private readonly context: WorkerContext) {
     this.announcer = new NewMailAnnouncer(context);
-    this.states = new FolderStates(context);
     context.syncFolder = (folder) => this.sync(folder);
   }
 
   /** Syncs a folder only if the state that the server has just listed calls for it. */
   async syncIfChanged(folder: Folder, state: FolderState | undefined): Promise<void> {
-    this.states.record(folder.id, state);
-    if (await this.states.needsSync(folder)) await this.sync(folder);
+    if (state) this.listedStates.set(folder.id, state);
+    else this.listedStates.delete(folder.id);
+    if (!state || (await this.needsSync(folder, state))) await this.sync(folder);
+  }
+
+  /** Whether the folder has changed since its last sync, or local work waits for the next one. */
+  private async needsSync(folder: Folder, state: FolderState): Promise<boolean> {
+    const { db, accountId } = this.context;
+    if (isComparisonDue(folder) || !isUnchanged(folder, state)) return true;
+    if (folder.role === "inbox" && db.listUnannouncedMail(accountId).length > 0) return true;
+    return (await db.listWithoutUid(folder.id)).length > 0;
   }
 
   /** Only one sync runs per folder at a time: two would both announce a new message. */
@@ -63,7 +71,7 @@ export class FolderUpdates {
     if (!reply || !db.getFolder(folderId)) return;
 
     const { folder, changes } = reply;
-    this.states.clear(folderId);
+    this.listedStates.delete(folderId);
     await db.writeInTurns(changes.flagUpdates, FLAGS_BATCH_MIN, (batch) => {
       if (updateFlags(this.context, folder, batch)) run.isChanged = true;
     });
@@ -94,7 +102,7 @@ export class FolderUpdates {
         listKnown: () => this.listKnown(folder),
         isKnown: (uid) => db.findIdByRemoteId(folder.id, uid) !== null || pending.isMovedOut(uid),
         initialWindowDays: options.initialWindowDays,
-        listedState: this.states.get(folderId),
+        listedState: this.listedStates.get(folderId),
       });
       return { folder, changes };
     } catch (error) {

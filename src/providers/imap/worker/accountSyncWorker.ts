@@ -80,7 +80,7 @@ export class AccountSyncWorker {
 
   /** Whether push has a live connection. */
   get isPushAlive(): boolean {
-    return this.watch.isAlive;
+    return this.watch.isPushAlive;
   }
 
   async start(): Promise<void> {

@@ -10,7 +10,8 @@ interface Listeners {
 export class InboxWatch {
   private isOn = false;
   private isPushStarted = false;
-  private isPushAlive = false;
+  /** Whether push has a live connection. */
+  isPushAlive = false;
   private stopPush: (() => void) | null = null;
   /** Numbers the push connections, since an old one can still report while the next one starts. */
   private pushNumber = 0;
@@ -22,11 +23,6 @@ export class InboxWatch {
     private readonly context: WorkerContext,
     private readonly listeners: Listeners,
   ) {}
-
-  /** Whether push has a live connection. */
-  get isAlive(): boolean {
-    return this.isPushAlive;
-  }
 
   async start(): Promise<void> {
     this.isOn = true;

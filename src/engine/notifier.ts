@@ -6,6 +6,8 @@ export type NotificationTarget = string | { draftId: string } | null;
 
 /** `action` is the label of a button beside the text. */
 interface NotificationExtras extends Pick<Notification, "action" | "silent"> {
+  /** Called after the click has opened the target. */
+  onClick?: () => void;
   /** The sign-in code that a click copies. */
   code?: string;
   /** Must not be readable while the app is locked. */
@@ -35,8 +37,7 @@ export class Notifier {
     title: string,
     body: string,
     target: NotificationTarget = null,
-    onClick?: () => void,
-    { code, isSecret = false, ...extras }: NotificationExtras = {},
+    { onClick, code, isSecret = false, ...extras }: NotificationExtras = {},
   ): void {
     if (this.logPath) appendFileSync(this.logPath, logLine(title, body, target, code));
     if (!this.notifications.available()) return;

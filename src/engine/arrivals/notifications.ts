@@ -76,7 +76,8 @@ export class NewMailNotifications implements EngineService {
       return;
     }
     const body = `${this.context.translate("notify.code", { code })}\n${this.context.translate("notify.clickToCopy")}`;
-    notifier.show(title, body, message.id, () => !deps.lock.isLocked() && this.copyCode(code), {
+    notifier.show(title, body, message.id, {
+      onClick: () => !deps.lock.isLocked() && this.copyCode(code),
       isSecret: true,
       action: this.context.translate("notify.copyCode"),
       // For the log of automated runs.
@@ -92,19 +93,12 @@ export class NewMailNotifications implements EngineService {
     if (mail.length === 1) {
       const tab = listedTab(first.category, store.getSettings().inbox);
       const place = tab === "primary" ? "" : `${this.context.translate(`tabs.${tab}`)} · `;
-      notifier.show(this.senderOf(first), place + subjectOf(first), first.id, undefined, { isSecret });
+      notifier.show(this.senderOf(first), place + subjectOf(first), first.id, { isSecret });
       return;
     }
     const subjects = mail.slice(0, 3).map(subjectOf).join(" · ");
-    notifier.show(
-      this.context.translate("notify.newMany", { n: mail.length }),
-      subjects,
-      first.id,
-      undefined,
-      {
-        isSecret,
-      },
-    );
+    const title = this.context.translate("notify.newMany", { n: mail.length });
+    notifier.show(title, subjects, first.id, { isSecret });
   }
 
   private senderOf({ from }: MessageSummary): string {

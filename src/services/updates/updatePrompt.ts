@@ -56,7 +56,7 @@ export class UpdatePrompt {
     const text = (part: "title" | "body") =>
       this.context.translate(`updateToast.${kind}.${part}`, { version });
     const note = kind === "important" && importantNote(important, store.getSettings().locale);
-    notifier.show(text("title"), note || text("body"), null, () => this.showPrompt(version));
+    notifier.show(text("title"), note || text("body"), null, { onClick: () => this.showPrompt(version) });
   }
 
   postpone(version: string): void {

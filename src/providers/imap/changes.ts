@@ -4,18 +4,10 @@ import type { Folder } from "../../common/records/accounts";
 import type { MessageFlags } from "../../common/records/messages";
 import { messageIdOf } from "../../core/mime/messageId";
 import type { AppendFlags } from "../mailProvider";
+import { FLAG_MAP } from "./envelopes";
 import { assertDone, type ImapConnection, signOut } from "./imapConnection";
 import { searchHeader } from "./searches";
 import { toUids, uidSets } from "./uids";
-
-const FLAG_MAP: Record<keyof MessageFlags, string> = {
-  seen: "\\Seen",
-  flagged: "\\Flagged",
-  answered: "\\Answered",
-  forwarded: "$Forwarded",
-  draft: "\\Draft",
-  deleted: "\\Deleted",
-};
 
 /** Larger messages are uploaded on a separate connection, so that they don't delay other work. */
 const BIG_APPEND_BYTES = 1_048_576;

@@ -118,25 +118,33 @@ async function readsOldest(client: ImapFlow): Promise<boolean> {
   }
 }
 
-export async function fetchTraits(client: ImapFlow, range: string): Promise<ListedMail[]> {
+export async function fetchTraits(client: ImapFlow, uidRanges: readonly string[]): Promise<ListedMail[]> {
   const listed: ListedMail[] = [];
   const query = { uid: true, envelope: true, size: true, internalDate: true, flags: true };
-  for await (const message of client.fetch(range, query, { uid: true })) {
-    const { uid, envelope, flags } = message;
-    if (uid && envelope)
-      listed.push({ remoteId: String(uid), ...traitsOf(message), flags: readFlags(flags) });
+  for (const range of uidRanges) {
+    for await (const message of client.fetch(range, query, { uid: true })) {
+      const { uid, envelope, flags } = message;
+      if (uid && envelope)
+        listed.push({ remoteId: String(uid), ...traitsOf(message), flags: readFlags(flags) });
+    }
   }
   return listed;
 }
 
-export const readFlags = (flags: ReadonlySet<string> = new Set()): MessageFlags => ({
-  seen: flags.has("\\Seen"),
-  flagged: flags.has("\\Flagged"),
-  answered: flags.has("\\Answered"),
-  forwarded: flags.has("$Forwarded"),
-  draft: flags.has("\\Draft"),
-  deleted: flags.has("\\Deleted"),
-});
+/** What servers call the flags. */
+export const FLAG_MAP: Record<keyof MessageFlags, string> = {
+  seen: "\\Seen",
+  flagged: "\\Flagged",
+  answered: "\\Answered",
+  forwarded: "$Forwarded",
+  draft: "\\Draft",
+  deleted: "\\Deleted",
+};
+
+export function readFlags(flags: ReadonlySet<string> = new Set()): MessageFlags {
+  const read = Object.entries(FLAG_MAP).map(([name, flag]) => [name, flags.has(flag)]);
+  return Object.fromEntries(read);
+}
 
 /** A sender can make them as long as a book, and the window holds them for every row that it shows. */
 const ID_MAX = 1000;

@@ -1,7 +1,7 @@
 import type { CopyResponseObject, ImapFlow } from "imapflow";
 import type { Folder } from "../../common/records/accounts";
 import { MailboxRenumberedError } from "../mailProvider";
-import { type ListedMail, pairSameMail } from "../mailTraits";
+import { pairSameMail } from "../mailTraits";
 import { expungeAndVerify } from "./changes";
 import { fetchTraits } from "./envelopes";
 import { assertDone, type ImapConnection } from "./imapConnection";
@@ -81,10 +81,7 @@ async function copyAndDelete(
         assertDone(client, copied, `The server refused to copy mail to ${destination.name}`);
         addNewUids(copies, copied);
       }
-      return fetchTraitsByUid(
-        client,
-        uids.filter((uid) => !copies.has(String(uid))),
-      );
+      return fetchTraits(client, uidSets(uids.filter((uid) => !copies.has(String(uid)))));
     },
     options,
   );
@@ -93,7 +90,7 @@ async function copyAndDelete(
     await connection.withMailbox(
       destination.remoteId,
       async (client, mailbox) => {
-        const listed = await fetchTraits(client, `${since}:*`);
+        const listed = await fetchTraits(client, [`${since}:*`]);
         // "*" matches the newest message, however old that is.
         const arrived = listed.filter(({ remoteId }) => Number(remoteId) >= since);
         const uidValidity = Number(mailbox.uidValidity);
@@ -120,12 +117,6 @@ function addNewUids(newUids: NewUids, answer: CopyResponseObject | false): void 
   for (const [before, after] of answer.uidMap ?? []) {
     newUids.set(String(before), { uid: String(after), uidValidity });
   }
-}
-
-async function fetchTraitsByUid(client: ImapFlow, uids: readonly number[]): Promise<ListedMail[]> {
-  const listed: ListedMail[] = [];
-  for (const range of uidSets(uids)) listed.push(...(await fetchTraits(client, range)));
-  return listed;
 }
 
 async function findUnmoved(client: ImapFlow, folder: Folder, uids: readonly number[]): Promise<number[]> {

@@ -98,7 +98,7 @@ async function filterByHeader(
 export function listMail(connection: ImapConnection, folder: Folder): Promise<ListedMail[]> {
   return connection.withMailbox(
     folder.remoteId,
-    async (client, { exists }) => (exists === 0 ? [] : fetchTraits(client, "1:*")),
+    async (client, { exists }) => (exists === 0 ? [] : fetchTraits(client, ["1:*"])),
     { fresh: true, uidValidity: folder.uidValidity },
   );
 }
@@ -121,9 +121,7 @@ export function findMail(
       const searchBySize = (least: number, most: number) =>
         search({ larger: Math.max(0, least - 1), smaller: most + 1 });
       const chooseAmong = async (found: Awaited<ReturnType<typeof search>>) => {
-        const listed: ListedMail[] = [];
-        for (const range of found ? uidSets(found) : ["1:*"])
-          listed.push(...(await fetchTraits(client, range)));
+        const listed = await fetchTraits(client, found ? uidSets(found) : ["1:*"]);
         return exactly
           ? listed.filter((each) => isSameMail(wanted, each))
           : findClosestMatches(wanted, listed);

@@ -44,10 +44,7 @@ export function upsertAttachments(store: MailStore, attachments: Attachment[]): 
     for (const { id } of removed) store.stmt("DELETE FROM attachments WHERE id = ?").run(id);
     for (const attachment of merged) writeAttachment(store, attachment);
   });
-  removeFiles(
-    store,
-    removed.map(({ localPath }) => localPath),
-  );
+  removeFiles(store, removed);
   return merged;
 }
 
@@ -66,11 +63,8 @@ function matchStored(attachments: Attachment[], stored: Attachment[]) {
 
 /** Removes all attachments of a message, with their files. */
 export function deleteAttachments(store: MailStore, messageId: string): void {
-  const gone = store.stmt("DELETE FROM attachments WHERE message_id = ? RETURNING local_path").all(messageId);
-  removeFiles(
-    store,
-    gone.map((row) => nullableStr(row.local_path)),
-  );
+  const gone = store.stmt("DELETE FROM attachments WHERE message_id = ? RETURNING *").all(messageId);
+  removeFiles(store, gone.map(rowToAttachment));
 }
 
 function writeAttachment(store: MailStore, part: Attachment): void {
@@ -112,19 +106,16 @@ export function dropDuplicateAttachments(store: MailStore): void {
         `DELETE FROM attachments WHERE rowid NOT IN (
            SELECT MIN(rowid) FROM attachments
            GROUP BY message_id, part_ref, filename, size, COALESCE(content_id, ''))
-         RETURNING local_path`,
+         RETURNING *`,
       )
       .all();
   });
-  removeFiles(
-    store,
-    gone.map((row) => nullableStr(row.local_path)),
-  );
+  removeFiles(store, gone.map(rowToAttachment));
 }
 
 /** Deletes the saved copies of dropped parts, unless another part still uses the file. */
-function removeFiles(store: MailStore, paths: (string | null)[]): void {
-  for (const path of new Set(paths)) {
+function removeFiles(store: MailStore, removed: Attachment[]): void {
+  for (const path of new Set(removed.map(({ localPath }) => localPath))) {
     if (!path || store.stmt("SELECT 1 FROM attachments WHERE local_path = ?").get(path)) continue;
     try {
       rmSync(path, { force: true });

@@ -2,6 +2,7 @@ import { isUtf8 } from "node:buffer";
 import { Readable } from "node:stream";
 import type { ParsedMail, StructuredHeader } from "mailparser";
 import { safeDisplayName } from "../../common/addresses";
+import { groupBy } from "../../common/groupBy";
 import { htmlToText } from "../../common/html/htmlToText";
 import { markInline } from "../../common/html/shownPictures";
 import { withoutBidiOverrides } from "../../common/html/withoutInvisibleChars";
@@ -67,9 +68,9 @@ export async function parseRfc822(raw: Uint8Array, messageLocalId: string): Prom
   const isMixed = Boolean(mail.html && mail.text) && !hasAlternatives(raw);
   const html = (isMixed ? decodeNumericReferences(mail.html || "") : mail.html) || null;
   const text = isMixed ? htmlToText(html!) : mail.text || null;
-  const headers = headerMap(mail);
   const fields = mail.headerLines.map(({ key, line }) => ({ name: key, value: fieldValue(line) }));
-  const from = flattenAddresses(mail.from?.value)[0] ?? null;
+  const headers = headerMap(fields);
+  const from = addressesOf(mail.from)[0] ?? null;
   const parts = mail.attachments.slice(0, ATTACHMENTS_MAX).map((part) => toAttachment(part, messageLocalId));
   const attachments = markInline(parts, html);
   return {
@@ -154,36 +155,23 @@ function fieldValue(line: string): string {
   return Buffer.from(value, "latin1").toString().trim();
 }
 
-function headerMap(mail: ParsedMail): HeaderMap {
-  const headers = new Map<string, string>();
-  for (const { key, line } of mail.headerLines) {
-    if (!key) continue;
-    const text = fieldValue(line);
-    const earlier = headers.get(key);
-    headers.set(key, earlier === undefined ? text : `${earlier}\n${text}`);
-  }
-  return Object.fromEntries(headers);
-}
-
-interface AddressEntry {
-  name?: string;
-  address?: string;
-  group?: AddressEntry[];
+function headerMap(fields: readonly { name: string; value: string }[]): HeaderMap {
+  const named = fields.filter(({ name }) => name);
+  const byName = [...groupBy(named, ({ name }) => name)];
+  return Object.fromEntries(byName.map(([name, all]) => [name, all.map(({ value }) => value).join("\n")]));
 }
 
 /** The mailboxes of an address field, those in groups included. */
-function flattenAddresses(list: readonly AddressEntry[] | undefined): EmailAddress[] {
-  return (list ?? [])
+function addressesOf(field: ParsedMail["to"]): EmailAddress[] {
+  return [field ?? []]
+    .flat()
+    .flatMap(({ value }) => value)
     .flatMap((entry) => entry.group ?? [entry])
     .flatMap(({ name, address }) =>
       address
-        ? [{ name: safeDisplayName(withoutBidiOverrides(name ?? "")), email: withoutBidiOverrides(address) }]
+        ? [{ name: safeDisplayName(withoutBidiOverrides(name)), email: withoutBidiOverrides(address) }]
         : [],
     );
-}
-
-function addressesOf(field: ParsedMail["to"]): EmailAddress[] {
-  return [field ?? []].flat().flatMap(({ value }) => flattenAddresses(value));
 }
 
 const CALENDAR_TYPES = ["text/calendar", "application/ics"];

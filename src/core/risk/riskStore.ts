@@ -24,7 +24,7 @@ export function riskFromRow(level: string, reasons: string): RiskAssessment | nu
   return known ? { level: known, reasons: parse<RiskReason[]>(reasons, []) } : null;
 }
 
-const isSentOrDrafts = (role: FolderRole | undefined) => role === "sent" || role === "drafts";
+const isSentOrDrafts = (role: FolderRole) => role === "sent" || role === "drafts";
 
 function nonEmpty(headers: HeaderMap | null | undefined): HeaderMap | null {
   return headers && Object.keys(headers).length > 0 ? headers : null;
@@ -51,7 +51,7 @@ export class RiskStore {
     return [...this.people.getCurrent().knownEmails];
   }
 
-  /** What new mail is compared with. Get it once for many messages. */
+  /** What new mail is compared with. */
   context(): RiskContext {
     return this.people.getCached();
   }
@@ -65,11 +65,7 @@ export class RiskStore {
   }
 
   /** The first verdict on a new message, from its envelope alone. The caller stores it. */
-  assessEnvelope(
-    message: MessageEnvelope,
-    role: FolderRole | undefined,
-    context?: RiskContext,
-  ): RiskAssessment {
+  assessEnvelope(message: MessageEnvelope, role: FolderRole): RiskAssessment {
     if (isSentOrDrafts(role)) return HARMLESS;
     return assessRisk(
       {
@@ -81,7 +77,7 @@ export class RiskStore {
         attachments: (message.categoryHints?.attachmentNames ?? []).map((filename) => ({ filename })),
         folderRole: role,
       },
-      context ?? this.context(),
+      this.context(),
     );
   }
 
@@ -94,7 +90,7 @@ export class RiskStore {
     return assessment;
   }
 
-  assessRow(row: Row, headers?: HeaderMap | null): RiskAssessment {
+  private assessRow(row: Row, headers?: HeaderMap | null): RiskAssessment {
     const folderRole = row.role as FolderRole;
     if (isSentOrDrafts(folderRole)) return HARMLESS;
     const attachments = this.stmt(

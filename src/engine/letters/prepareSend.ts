@@ -14,8 +14,6 @@ interface PreparedPart {
   /** The complete MIME message. */
   raw: Uint8Array;
   envelope: SendEnvelope;
-  /** The tracking token of the one recipient. */
-  token: string | null;
 }
 
 export interface PreparedSend {
@@ -82,7 +80,7 @@ export async function prepareSend(
     isTracked || draft.bcc.length > 0 ? await build({ htmlOverride: html, keepBcc: true }) : null;
   if (!isTracked) {
     const raw = await build({ htmlOverride: html });
-    const parts = recipientGroups(draft).map((to) => ({ raw, envelope: envelope(to), token: null }));
+    const parts = recipientGroups(draft).map((to) => ({ raw, envelope: envelope(to) }));
     return { parts, sentRaw, sendId, messageId, tracked: null };
   }
 
@@ -91,7 +89,7 @@ export async function prepareSend(
   for (const { email, token } of recipients) {
     const marks = { serviceBase: trackingServiceUrl, token, pixel, links };
     const raw = await build({ htmlOverride: injectTracking(html, marks) });
-    parts.push({ raw, envelope: envelope([email]), token });
+    parts.push({ raw, envelope: envelope([email]) });
   }
   const tracked: TrackedMessage = {
     id: newId(),

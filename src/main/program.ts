@@ -67,7 +67,7 @@ export class Program {
   private wakeWatch: ReturnType<typeof watchWake> | null = null;
   private privateValues: { values: RedactionContext; at: number } | null = null;
   private readonly isDatabaseReset: boolean;
-  private isQuitting = false;
+  isQuitting = false;
 
   constructor(private readonly options: ProgramOptions) {
     const { env, desktop, appFolder, createPluginHost } = options;
@@ -200,13 +200,9 @@ export class Program {
     return this.features.plugins?.answerPage(request) ?? null;
   }
 
-  get quitting(): boolean {
-    return this.isQuitting;
-  }
-
   /** False when the program is quitting. */
   showMainWindow(): boolean {
-    if (this.quitting) return false;
+    if (this.isQuitting) return false;
     if (this.window && !this.window.destroyed) this.window.show();
     else this.reopenWindow();
     return true;
@@ -271,7 +267,7 @@ export class Program {
 
   /** Quits, unless a letter can't be saved and the user would rather go on writing it. */
   async quit(onExit = () => {}): Promise<void> {
-    if (this.quitting) return;
+    if (this.isQuitting) return;
     this.isQuitting = true;
     const { sending, unfinishedLetters } = this.features;
     sending.beginQuit();

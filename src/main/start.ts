@@ -58,7 +58,7 @@ async function start(): Promise<void> {
     if (await drawn) {
       program.startServices();
       if (isWindowRequested) program.showMainWindow();
-    } else if (!program.quitting)
+    } else if (!program.isQuitting)
       throw new Error(`The browser that draws the window ended at once. ${window.failure}`.trim());
   } catch (error) {
     await showStartFailure(desktop ?? (await openDesktop(options)), error);

@@ -1,7 +1,7 @@
 import type { Handlers } from "../../bridge/contract";
 import { CodedError, Refusal } from "../../common/codedError";
 import type { Draft } from "../../common/records/drafts";
-import type { SizeLimit } from "../../common/records/sync";
+import type { SizeLimits } from "../../providers/imap/sizeLimits";
 import { isUid } from "../../providers/imap/uids";
 import type { EngineContext } from "../context";
 import { deleteForever, moveMail } from "../mail/changeMail";
@@ -27,7 +27,7 @@ interface ComposeFeatures {
   scheduled: ScheduledLetters;
   savingWhileLocked: SavingWhileLocked;
   unfinished: UnfinishedLetters;
-  sizeLimits: { get(accountId: string): SizeLimit | null };
+  sizeLimits: SizeLimits;
 }
 
 /** Handles all requests from the compose window. */
@@ -43,7 +43,7 @@ export function composeRequests(context: EngineContext, features: ComposeFeature
     quoteFor: (messageId, mode) => quoteFor(context, files, messageId, mode),
     saveDraft: (draft, options?) => unfinished.addSave(draft.id, saveDraft(draft, options)),
     listInterrupted: () => unfinished.listInterrupted(),
-    finished: (mayQuit) => unfinished.answer(mayQuit),
+    finished: (mayQuit) => unfinished.onAnswer(mayQuit),
     changeFrom: (draft, accountId, identityEmail) => drafts.changeFrom(draft, accountId, identityEmail),
     getDraft: (id) => drafts.get(id),
     async deleteDraft(id, last?) {

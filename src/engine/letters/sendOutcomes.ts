@@ -4,18 +4,13 @@ import { errorText, firstLine } from "../../common/errors";
 import { failureText } from "../../common/i18n/failureText";
 import { formatSize } from "../../common/messageSize";
 import type { Draft, SendErrorNote } from "../../common/records/drafts";
-import type { AcceptedDelivery, SendPartial, SendRejection, SizeLimit } from "../../common/records/sync";
+import type { AcceptedDelivery, SendPartial, SendRejection } from "../../common/records/sync";
 import { nowIso } from "../../core/ids";
+import type { SizeLimits } from "../../providers/imap/sizeLimits";
 import type { EngineContext, EngineService } from "../context";
 import type { NotificationTarget } from "../notifier";
 import type { Drafts } from "./drafts";
 import type { LetterStates } from "./letterStates";
-
-/** The part of the message size limits that the engine needs. */
-interface KnownSizeLimits {
-  get(accountId: string): SizeLimit | null;
-  refresh(accountId: string): Promise<void>;
-}
 
 /** Reports mail that wasn't sent, and puts it back among the drafts. */
 export class SendOutcomes implements EngineService {
@@ -23,7 +18,7 @@ export class SendOutcomes implements EngineService {
     private readonly context: EngineContext,
     private readonly states: LetterStates,
     private readonly drafts: Drafts,
-    private readonly sizeLimits: KnownSizeLimits,
+    private readonly sizeLimits: SizeLimits,
   ) {}
 
   /** Reports a letter that failed before it was queued. It is still among the drafts. */

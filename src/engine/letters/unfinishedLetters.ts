@@ -18,7 +18,8 @@ export const interruptedNote = (): SendErrorNote => ({
  * to finish them; what it can't finish is shown to the user at the next start.
  */
 export class UnfinishedLetters {
-  private onAnswer: (mayQuit: boolean) => void = () => {};
+  /** Called with the window's answer to the last question. */
+  onAnswer: (mayQuit: boolean) => void = () => {};
   /** The last save of each letter, while it runs and after it has failed. */
   private readonly unsaved = new Map<string, Draft | Promise<Draft>>();
 
@@ -48,11 +49,6 @@ export class UnfinishedLetters {
       window.on("closed", () => resolve(true));
       this.context.emit(question, {});
     });
-  }
-
-  /** Called with the window's answer to the last question. */
-  answer(mayQuit: boolean): void {
-    this.onAnswer(mayQuit);
   }
 
   /** Call for each save by the window, so that a quit waits for it on a slow disk, and asks if it fails. */

@@ -135,12 +135,12 @@ export function moveMail(
     if (destination) log.addUndo(moveTo(context, group, destination), group.length);
     // A chosen folder of another account is no failure, since mail never moves between accounts.
     else if (ifNoFolder === "skip" || move.kind === "move") log.noDestinationCount += group.length;
-    else throw noFolderError(ROLES[move.kind]);
+    else {
+      const role = ROLES[move.kind];
+      throw new CodedError("no-folder-of-role", `This account has no ${role} folder`, role);
+    }
   }
 }
-
-const noFolderError = (role: FolderRole) =>
-  new CodedError("no-folder-of-role", `This account has no ${role} folder`, role);
 
 /** Hides messages until the server has deleted them; if it keeps refusing, they show again. */
 export function deleteForever(context: EngineContext, messages: readonly MessageSummary[]): void {

@@ -171,7 +171,7 @@ export class ReceivedFiles {
     }));
   }
 
-  /** A decrypted copy for other programs, deleted when the program quits. */
+  /** A decrypted copy for other programs, deleted when the program quits; null if the file is unavailable. */
   plainPath(id: string) {
     return this.withFile(id, async (attachment, path) => ({
       attachment,

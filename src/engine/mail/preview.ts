@@ -5,15 +5,11 @@ import { isDangerousFile, isWebPageFile } from "../../core/risk/attachments";
 import { isProgramFile } from "../../core/risk/programFile";
 import type { Desktop, SecondaryWindow } from "../../desktop/desktop";
 import type { EngineService } from "../context";
+import type { ReceivedFiles } from "./content";
 
 interface PlainCopy {
   attachment: Attachment;
   path: string;
-}
-
-interface PlainCopySource {
-  /** A decrypted temporary copy, fetched from the server when needed; null if it is unavailable. */
-  plainPath(id: string): Promise<PlainCopy | null>;
 }
 
 type OpenResult = "external" | "unavailable";
@@ -26,7 +22,7 @@ export class Preview implements EngineService {
 
   constructor(
     private readonly desktop: Desktop,
-    private readonly files: PlainCopySource,
+    private readonly files: Pick<ReceivedFiles, "plainPath">,
     /** In an automated run no other program is opened. */
     private readonly automated: boolean,
   ) {}

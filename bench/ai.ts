@@ -3,7 +3,7 @@ import { cosine, unpackVector } from "../src/core/ai/vectors";
 import { createSharedPrefixIdGenerator } from "../src/core/ids";
 import { aiFeature } from "../src/services/ai/ai";
 import { embeddingText } from "../src/services/ai/inboxIndex/mailBodies";
-import type { LocalAi } from "../src/services/ai/localAi";
+import type { LocalAiManager } from "../src/services/ai/local/localAiManager";
 import { CHECKPOINT_THREAD } from "../test/fixtures/checkpointThread";
 import { TestEngine } from "../test/fixtures/engine";
 import { eventually } from "../test/fixtures/eventually";
@@ -28,7 +28,7 @@ interface Options {
 export async function run({ messages = 50_000, built = 3000 }: Options = {}) {
   const program = new TestEngine({ checkpointThread: CHECKPOINT_THREAD });
   const vectorOf = madeUpVectors(DIMENSIONS);
-  const local = { embedder: () => embed, canChat: () => false, stop: () => {} } as unknown as LocalAi;
+  const local = { embedder: () => embed, canChat: () => false, stop: () => {} } as unknown as LocalAiManager;
   const ai = aiFeature(program.context, () => local);
   program.context.services.push(...ai.services);
   const requests = ai.requests.ai;

@@ -20,7 +20,7 @@ import { StoredMailUpgrade } from "../engine/mail/upgradeStored";
 import { securityFeature } from "../engine/security/security";
 import { settingsFeature } from "../engine/settings";
 import { aiFeature } from "../services/ai/ai";
-import type { CreateLocalAi } from "../services/ai/localAi";
+import type { CreateLocalAi } from "../services/ai/local/localAiManager";
 import { cleanupFeature } from "../services/cleanup/cleanup";
 import { contactsFeature } from "../services/contacts/contacts";
 import { feedbackFeature } from "../services/feedback/feedback";

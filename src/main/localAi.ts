@@ -4,8 +4,7 @@ import { BRAND } from "../common/brand";
 import type { MailDb } from "../core/mailDb";
 import type { Desktop } from "../desktop/desktop";
 import { type Graphics, graphicsOf, hasGraphicsBuild } from "../services/ai/local/hardware";
-import { LocalAiManager } from "../services/ai/local/localAiManager";
-import type { CreateLocalAi } from "../services/ai/localAi";
+import { type CreateLocalAi, LocalAiManager } from "../services/ai/local/localAiManager";
 import type { Environment } from "./env";
 
 /** Creates the local AI and connects it to the desktop services that it needs. */

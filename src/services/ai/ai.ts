@@ -12,7 +12,7 @@ import { AiContext } from "./aiContext";
 import { CurrentRouter } from "./currentRouter";
 import { followUpAct, followUps } from "./followUps";
 import { InboxIndex } from "./inboxIndex/inboxIndex";
-import type { CreateLocalAi, LocalAi } from "./localAi";
+import type { CreateLocalAi, LocalAiManager } from "./local/localAiManager";
 import { PluginAi } from "./pluginAi";
 import { PriorityInbox } from "./priority";
 import { listModels, setKey, testConnection } from "./providerSetup";
@@ -41,7 +41,7 @@ class Ai implements EngineService {
   private statusTimer: NodeJS.Timeout | undefined;
   private hadEmbedder = false;
 
-  private readonly local: LocalAi | null;
+  private readonly local: LocalAiManager | null;
 
   constructor(context: EngineContext, createLocalAi: CreateLocalAi | null) {
     const local = createLocalAi?.(() => this.scheduleStatusUpdate()) ?? null;
@@ -120,7 +120,7 @@ class Ai implements EngineService {
     }, STATUS_UPDATE_MS).unref();
   }
 
-  private get requireLocal(): LocalAi {
+  private get requireLocal(): LocalAiManager {
     if (!this.local) throw new Error("Local AI is not available in this build.");
     return this.local;
   }

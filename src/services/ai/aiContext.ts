@@ -4,7 +4,7 @@ import type { AiPreferences } from "../../common/records/settings";
 import type { MailDb } from "../../core/mailDb";
 import type { EngineContext } from "../../engine/context";
 import type { CurrentRouter } from "./currentRouter";
-import type { LocalAi } from "./localAi";
+import type { LocalAiManager } from "./local/localAiManager";
 import type { AiCall } from "./prompts/features";
 import type { RoutedCompletion } from "./router";
 
@@ -17,7 +17,7 @@ export class AiContext {
 
   constructor(
     readonly engineContext: EngineContext,
-    readonly local: LocalAi | null,
+    readonly local: LocalAiManager | null,
     readonly currentRouter: CurrentRouter,
     /** Records a call that bypasses the router. The router records its own. */
     readonly recordUsage: (usage: AiUsageRecord) => void,

@@ -7,7 +7,7 @@ import type { AiPreferences } from "../../common/records/settings";
 import { aiFeature } from "./ai";
 import { AiError } from "./aiError";
 import { CurrentRouter } from "./currentRouter";
-import type { LocalAi } from "./localAi";
+import type { LocalAiManager } from "./local/localAiManager";
 
 let program: TestEngine;
 let gateway: WebService;
@@ -195,7 +195,7 @@ test("a request that fails locally is not sent to the gateway", async () => {
     throw new AiError("unavailable", "no model");
   };
   const provider = { id: "local", model: "m", capabilities: () => ({ embed: false }), complete };
-  const local = { provider: () => provider, fingerprint: () => "" } as unknown as LocalAi;
+  const local = { provider: () => provider, fingerprint: () => "" } as unknown as LocalAiManager;
   const routes = new CurrentRouter(program.context, local, () => {});
   expect(routes.get()).toBe(routes.get());
   for (let i = 0; i < 2; i++) {

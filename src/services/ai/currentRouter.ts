@@ -5,7 +5,7 @@ import type { EngineContext } from "../../engine/context";
 import { codedAiError } from "./aiError";
 import { AutomaticSummaries } from "./automaticSummaries";
 import { GatewayToken } from "./gatewayToken";
-import type { LocalAi } from "./localAi";
+import type { LocalAiManager } from "./local/localAiManager";
 import { isLoopbackUrl } from "./loopbackUrl";
 import type { AiCall } from "./prompts/features";
 import { providerInfo } from "./providers/catalog";
@@ -24,7 +24,7 @@ export class CurrentRouter {
 
   constructor(
     private readonly context: EngineContext,
-    private readonly local: LocalAi | null,
+    private readonly local: LocalAiManager | null,
     private readonly onUsage: (usage: AiUsageRecord) => void,
   ) {
     this.gatewayToken = new GatewayToken(context, () => this.isGatewayWanted());

@@ -6,7 +6,7 @@ import type { AiContext } from "./aiContext";
 import { aiKeyRef } from "./currentRouter";
 import { ExpiringCache } from "./expiringCache";
 import type { InboxIndex } from "./inboxIndex/inboxIndex";
-import type { LocalAi } from "./localAi";
+import type { LocalAiManager } from "./local/localAiManager";
 import { PROVIDERS, providerInfo } from "./providers/catalog";
 import { gatewayHealth } from "./providers/gateway";
 
@@ -40,7 +40,7 @@ export const createHealthCache = () => new ExpiringCache<CloudStatus>(gatewayHea
 
 export async function aiRuntime(
   ai: AiContext,
-  local: LocalAi,
+  local: LocalAiManager,
   cloud: ExpiringCache<CloudStatus>,
   lastRequest: LastAiRequest | null,
 ): Promise<AiRuntimeView> {
@@ -69,7 +69,7 @@ export async function aiRuntime(
 
 function whoAnswers(
   { preferences, currentRouter }: AiContext,
-  local: LocalAi,
+  local: LocalAiManager,
 ): Pick<AiRuntimeView, "provider" | "model" | "endpoint"> {
   const { mode, byok, local: settings, gatewayUrl } = preferences;
   if (mode === "byok") {

@@ -13,7 +13,6 @@ import type {
 import type { AiLocalSettings } from "../../../common/records/settings";
 import type { WorkerProcess } from "../../../desktop/desktop";
 import { ExpiringCache } from "../expiringCache";
-import type { LocalAi } from "../localAi";
 import type { AiProvider, Embed } from "../provider";
 import { BuiltinProvider } from "./builtinProvider";
 import { describeHardware, type Graphics, maxChatModels } from "./hardware";
@@ -55,7 +54,8 @@ export interface LocalAiOptions {
 }
 
 /** AI on this computer: its models, the engine that runs them, and the user's Ollama. */
-export class LocalAiManager implements LocalAi {
+export class LocalAiManager {
+  /** The folder of the downloaded models; it need not exist yet. */
   readonly modelsDir: string;
   readonly engine: LocalEngine;
   private readonly catalog: readonly LocalModelSpec[];
@@ -77,6 +77,7 @@ export class LocalAiManager implements LocalAi {
     this.installedModels = new InstalledModels({ catalog, downloader, engine, settings, graphics });
   }
 
+  /** The built-in engine or Ollama, as the settings say. */
   provider(): AiProvider {
     const settings = this.options.settings();
     return settings.engine === "ollama"
@@ -84,16 +85,19 @@ export class LocalAiManager implements LocalAi {
       : new BuiltinProvider(this.chatSpec().id, this.engine, this.installedModels);
   }
 
+  /** Changes whenever `provider` would return a different one. */
   fingerprint(): string {
     const installed = this.catalog.filter(this.downloader.isInstalled).map(({ id }) => id);
     return JSON.stringify([this.options.settings(), installed]);
   }
 
+  /** Whether a chat model is available. */
   canChat(): boolean {
     const { engine, ollamaModel } = this.options.settings();
     return engine === "ollama" ? ollamaModel !== "" : this.installedModels.chatFor("draft").spec !== null;
   }
 
+  /** The search model; null while it isn't downloaded. */
   embedder = (): Embed | null => this.installedModels.embedder();
   /** The model for writing. */
   chatSpec = (): LocalModelSpec => this.installedModels.writingModel;
@@ -159,6 +163,7 @@ export class LocalAiManager implements LocalAi {
     return describeHardware(await this.options.graphics(), free, this.installedModels.chatModels);
   }
 
+  /** The status of the user's Ollama server. Reuses a recent answer, unless `force` is set. */
   ollama(force = false): Promise<OllamaStatus> {
     return this.ollamaStatus.get(this.options.settings().ollamaUrl, force);
   }
@@ -176,6 +181,7 @@ export class LocalAiManager implements LocalAi {
     return Object.fromEntries(AI_TASKS.map((task) => [task, route(task)])) as Record<AiTask, TaskRoute>;
   }
 
+  /** Only starts the download; `downloads` reports its progress. */
   download(id: string): void {
     const model = this.model(id);
     if (!model) throw new Error("Unknown model");
@@ -191,16 +197,19 @@ export class LocalAiManager implements LocalAi {
     }
   }
 
+  /** Pauses the download of a model; `download` resumes it. */
   pause(id: string): void {
     this.downloader.pause(id);
   }
 
+  /** Stops the download of a model and deletes its partial file. */
   async cancel(id: string): Promise<void> {
     const model = this.model(id);
     if (model) await this.downloader.cancel(model);
     this.options.onChange();
   }
 
+  /** Deletes a downloaded model. */
   async remove(id: string): Promise<void> {
     const model = this.model(id);
     if (!model) return;
@@ -213,6 +222,7 @@ export class LocalAiManager implements LocalAi {
     this.options.onChange();
   }
 
+  /** For when the program quits. Downloads can be resumed later. */
   async stop(): Promise<void> {
     this.engine.stop();
     await this.downloader.stopAll();
@@ -220,3 +230,6 @@ export class LocalAiManager implements LocalAi {
 
   private model = (id: string) => this.catalog.find((model) => model.id === id);
 }
+
+/** Creates the local AI, which calls `onChange` when a download, the engine or an installed model changes. */
+export type CreateLocalAi = (onChange: () => void) => LocalAiManager;

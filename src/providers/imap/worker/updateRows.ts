@@ -1,5 +1,6 @@
+import { groupBy } from "../../../common/groupBy";
 import type { Folder } from "../../../common/records/accounts";
-import type { MessageEnvelope, MessageFlags } from "../../../common/records/messages";
+import type { MessageEnvelope } from "../../../common/records/messages";
 import type { FlagUpdate } from "../../../common/records/sync";
 import { PendingChanges } from "./pendingChanges";
 import { assignUid, clearUids, pairRows } from "./rowUids";
@@ -10,20 +11,20 @@ const FLAGS = ["seen", "flagged", "answered", "deleted"] as const;
 /** Stores the server's flags, except where a local change is still waiting. Returns false if no flag changed. */
 export function updateFlags({ db }: WorkerContext, folder: Folder, updates: readonly FlagUpdate[]): boolean {
   const pending = new PendingChanges(db, folder);
-  const alike = new Map<string, { ids: string[]; flags: Partial<MessageFlags> }>();
-  for (const { remoteId, flags: onServer } of updates) {
+  const changed = updates.flatMap(({ remoteId, flags: onServer }) => {
     const id = db.findIdByRemoteId(folder.id, remoteId);
     const stored = id && db.getMessage(id);
-    if (!stored) continue;
+    if (!stored) return [];
     const flags = pending.withLocalFlags(id, onServer);
-    if (FLAGS.every((name) => flags[name] === stored.flags[name])) continue;
-    const key = JSON.stringify(Object.entries(flags).sort());
-    const group = alike.get(key) ?? { ids: [] as string[], flags };
-    group.ids.push(id);
-    alike.set(key, group);
+    return FLAGS.every((name) => flags[name] === stored.flags[name]) ? [] : [{ id, flags }];
+  });
+  for (const alike of groupBy(changed, ({ flags }) =>
+    JSON.stringify(Object.entries(flags).sort()),
+  ).values()) {
+    const ids = alike.map(({ id }) => id);
+    db.setFlags(ids, alike[0]!.flags);
   }
-  for (const { ids, flags } of alike.values()) db.setFlags(ids, flags);
-  return alike.size > 0;
+  return changed.length > 0;
 }
 
 /**

@@ -31,8 +31,11 @@ export async function readText(response: Response, limit?: number): Promise<stri
 }
 
 /** Undefined for anything but JSON. */
-export async function readJson(response: Response): Promise<unknown> {
-  const text = await readText(response);
+export const readJson = async (response: Response): Promise<unknown> =>
+  tryParseJson(await readText(response));
+
+/** Undefined for anything but JSON. */
+export function tryParseJson(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {

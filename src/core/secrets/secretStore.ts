@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from "node:f
 import { join } from "node:path";
 import { codeAndDetailOf } from "../../common/codedError";
 import { renameWithRetry, writeFileDurable } from "../files/durable";
+import { tryParseJson } from "../readResponse";
 
 /** The operating system's protection of short texts for the current user. */
 export interface Encryptor {
@@ -107,13 +108,7 @@ export class FileSecretStore implements SecretStore {
   }
 
   getJson<T>(ref: string): T | null {
-    const text = this.get(ref);
-    if (!text) return null;
-    try {
-      return JSON.parse(text) as T;
-    } catch {
-      return null;
-    }
+    return (tryParseJson(this.get(ref) ?? "") ?? null) as T | null;
   }
 
   setJson(ref: string, value: unknown): void {

@@ -1,6 +1,7 @@
 import { createHash, randomBytes } from "node:crypto";
 import { errorFields } from "../../common/errors";
 import type { OAuthProvider } from "../../common/records/sync";
+import { tryParseJson } from "../../core/readResponse";
 import { listenForCode } from "./oauthListener";
 import { OAUTH_PROVIDERS, type OAuthClient, type OAuthConfig } from "./oauthProviders";
 
@@ -136,7 +137,8 @@ async function resolveEmail(
   accessToken: string,
   idToken: string | null,
 ): Promise<string> {
-  const claims = claimsOf(idToken);
+  const token = Buffer.from(idToken?.split(".")[1] ?? "", "base64url").toString();
+  const claims = (tryParseJson(token) ?? {}) as Record<string, string | undefined>;
   const claimed = claims.email ?? claims.preferred_username ?? claims.upn;
   if (claimed) return claimed;
   if (userinfoUrl) {
@@ -145,12 +147,4 @@ async function resolveEmail(
     if (email) return email;
   }
   throw new Error("Could not determine the signed-in email address.");
-}
-
-function claimsOf(idToken: string | null): Record<string, string | undefined> {
-  try {
-    return JSON.parse(Buffer.from(idToken?.split(".")[1] ?? "", "base64url").toString());
-  } catch {
-    return {};
-  }
 }

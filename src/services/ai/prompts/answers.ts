@@ -2,8 +2,8 @@ import { z } from "zod";
 import type { ActionItems, StyleProfile } from "../../../common/records/ai";
 import { PRIORITY_LABELS, type PriorityLabel } from "../../../common/records/messages";
 import { nowIso } from "../../../core/ids";
+import { tryParseJson } from "../../../core/readResponse";
 import { AiError } from "../aiError";
-import { tryParseJson } from "../providers/transport";
 import { sanitizeOutput } from "./mailData";
 
 /** A model's answer can have any shape: a value that doesn't fit is treated as missing. */

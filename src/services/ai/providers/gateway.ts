@@ -2,7 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { z } from "zod";
 import { withoutTrailingSlashes } from "../../../common/hosts";
 import type { CloudStatus } from "../../../common/records/localAi";
-import { readText } from "../../../core/readResponse";
+import { readJson, readText, tryParseJson } from "../../../core/readResponse";
 import type { AiCall } from "../prompts/features";
 import type { AiCompletion } from "../provider";
 import {
@@ -12,7 +12,7 @@ import {
   isGatewayMissing,
   readRefusal,
 } from "./gatewayErrors";
-import { errorFromResponse, fetchWithRetry, tryParseJson } from "./transport";
+import { errorFromResponse, fetchWithRetry } from "./transport";
 import { trimForCloud } from "./trimForCloud";
 
 const REGISTRATION_OPTIONS = { timeoutMs: 15_000, retries: 1 };
@@ -44,7 +44,7 @@ export async function registerAiInstall(baseUrl: string, installId: string): Pro
     const error = await errorFromResponse(response, "Kestro Vandu AI");
     throw isGatewayMissing(response.status, error.message) ? gatewayUnavailableError(response.status) : error;
   }
-  const answer = Token.safeParse(tryParseJson(await readText(response)));
+  const answer = Token.safeParse(await readJson(response));
   // A web page at the service's address means that the service is unavailable.
   if (!answer.success) throw gatewayUnavailableError(response.status);
   return answer.data.token;
@@ -66,7 +66,7 @@ export class NuveloGateway {
     const isInputTruncated = trimmed !== input;
     if (refuseIfTooLong && isInputTruncated) throw inputTooLargeError();
     const response = await this.post("/v1/complete", { feature, input: trimmed, tier });
-    const answer = Answer.safeParse(tryParseJson(await readText(response).catch(() => "")));
+    const answer = Answer.safeParse(await readJson(response).catch(() => undefined));
     if (!answer.success) throw gatewayUnavailableError(response.status);
     const { text, model = this.model, usage = { inputTokens: 0, outputTokens: 0 } } = answer.data;
     return { text, model, usage, isInputTruncated };

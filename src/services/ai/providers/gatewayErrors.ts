@@ -1,5 +1,6 @@
+import { tryParseJson } from "../../../core/readResponse";
 import { AiError, codedAiError } from "../aiError";
-import { kindForStatus, tryParseJson } from "./transport";
+import { kindForStatus } from "./transport";
 
 const NAME = "Kestro Vandu AI";
 /** Statuses returned when something other than the service answers at its address. */

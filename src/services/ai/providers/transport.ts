@@ -2,7 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { z } from "zod";
 import { fetchErrorText } from "../../../common/errors";
 import { withoutTrailingSlashes } from "../../../common/hosts";
-import { readText } from "../../../core/readResponse";
+import { readText, tryParseJson } from "../../../core/readResponse";
 import { AiError, type AiErrorKind } from "../aiError";
 
 const RETRIES = 2;
@@ -145,11 +145,3 @@ export async function callService<S extends z.ZodType>(
 
 /** For optional fields of a response: many compatible services leave them out or set them to null. */
 export const lenientOptional = <S extends z.ZodType>(schema: S) => schema.optional().catch(undefined);
-
-export function tryParseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}

@@ -1,3 +1,5 @@
+import { chunk } from "../../core/bulk/bulkOps";
+
 /** Servers reject commands longer than about 8 KB. */
 const RANGES_BATCH = 500;
 
@@ -26,9 +28,5 @@ export function uidSets(uids: readonly number[], folderUids?: readonly number[])
     before = uid;
   }
   const texts = ranges.map(([first, last]) => (first === last ? `${first}` : `${first}:${last}`));
-  const sets: string[] = [];
-  for (let at = 0; at < texts.length; at += RANGES_BATCH) {
-    sets.push(texts.slice(at, at + RANGES_BATCH).join(","));
-  }
-  return sets;
+  return chunk(texts, RANGES_BATCH).map((batch) => batch.join(","));
 }

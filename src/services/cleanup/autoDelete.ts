@@ -1,6 +1,7 @@
 import { errorText } from "../../common/errors";
 import type { Folder } from "../../common/records/accounts";
 import { DAY_MS } from "../../common/time";
+import { chunk } from "../../core/bulk/bulkOps";
 import type { EngineContext } from "../../engine/context";
 import { withoutMovedOut } from "../../engine/mail/serverOnlyMail";
 import {
@@ -11,8 +12,6 @@ import {
   purgeCandidates,
   trackFirstSeen,
 } from "./oldMail";
-
-const BATCH = 500;
 
 const seenKey = (folderId: string) => `autoDeleteSeen:${folderId}`;
 
@@ -89,8 +88,7 @@ export class AutoDeleteRun {
   private async deleteAll(folder: Folder, uids: number[], uidValidity: number | null) {
     const deleted: number[] = [];
     let failed = 0;
-    for (let at = 0; at < uids.length; at += BATCH) {
-      const batch = uids.slice(at, at + BATCH);
+    for (const batch of chunk(uids)) {
       try {
         deleted.push(...(await this.deleteBatch(folder, batch, uidValidity)));
       } catch (error) {

@@ -1,4 +1,5 @@
 import { escapeTextContent } from "../../../common/escapeHtml";
+import { chunk } from "../../../core/bulk/bulkOps";
 import {
   CardDavAuthError,
   CardDavNotFoundError,
@@ -194,8 +195,7 @@ export class CardDavClient {
     book: string,
     hrefs: readonly string[],
   ): AsyncGenerator<{ cards: FetchedCard[]; missing: number }, void> {
-    for (let at = 0; at < hrefs.length; at += CARDS_BATCH) {
-      const part = hrefs.slice(at, at + CARDS_BATCH);
+    for (const part of chunk(hrefs, CARDS_BATCH)) {
       const response = await this.dav.requestMultistatus("REPORT", book, cardsBody(book, part), "1");
       if (response.status === 401) throw new CardDavAuthError();
       yield response.status === 207 ? readCards(response, part) : await this.getEach(part);

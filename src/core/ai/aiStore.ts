@@ -4,28 +4,24 @@ import { newId, nowIso } from "../ids";
 import { listIdsNewestFirst } from "../mail/listings";
 import { boolToInt, json, num, parse, str } from "../store/rows";
 import type { Store } from "../store/store";
+import { insertRow, upsertRow } from "../store/writeRow";
 
 export class AiStore {
   constructor(private readonly store: Store) {}
 
   recordUsage(usage: AiUsageRecord): void {
-    this.store
-      .stmt(
-        `INSERT INTO ai_usage (id, at, feature, provider, model, tokens_in, tokens_out, latency_ms, ok, error)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-      )
-      .run(
-        newId(),
-        usage.at ?? nowIso(),
-        usage.feature,
-        usage.provider,
-        usage.model,
-        usage.tokensIn,
-        usage.tokensOut,
-        usage.latencyMs,
-        boolToInt(usage.ok),
-        usage.error ?? null,
-      );
+    insertRow(this.store, "ai_usage", {
+      id: newId(),
+      at: usage.at ?? nowIso(),
+      feature: usage.feature,
+      provider: usage.provider,
+      model: usage.model,
+      tokens_in: usage.tokensIn,
+      tokens_out: usage.tokensOut,
+      latency_ms: usage.latencyMs,
+      ok: boolToInt(usage.ok),
+      error: usage.error ?? null,
+    });
   }
 
   getSummary(threadId: string, accountId: string): AiSummary | null {
@@ -49,21 +45,15 @@ export class AiStore {
 
   setSummary(summary: AiSummary): void {
     const { asks, dates } = summary;
-    this.store
-      .stmt(
-        `INSERT INTO ai_summaries (thread_id, account_id, last_message_id, summary_json, model, created_at)
-       VALUES (?, ?, ?, ?, ?, ?)
-       ON CONFLICT (thread_id, account_id) DO UPDATE SET last_message_id = excluded.last_message_id,
-         summary_json = excluded.summary_json, model = excluded.model, created_at = excluded.created_at`,
-      )
-      .run(
-        summary.threadId,
-        summary.accountId,
-        summary.lastMessageId,
-        json({ summary: summary.summary, asks, dates }),
-        summary.model,
-        summary.createdAt,
-      );
+    const row = {
+      thread_id: summary.threadId,
+      account_id: summary.accountId,
+      last_message_id: summary.lastMessageId,
+      summary_json: json({ summary: summary.summary, asks, dates }),
+      model: summary.model,
+      created_at: summary.createdAt,
+    };
+    upsertRow(this.store, "ai_summaries", row, { key: ["thread_id", "account_id"] });
   }
 
   /** Skips messages that are gone by now. Returns how many were stored. */
@@ -107,13 +97,8 @@ export class AiStore {
 
   /** `trackedId` is the id of a `TrackedMessage`, a sent letter with read tracking. */
   setFollowUpState(trackedId: string, state: FollowUpState, until: string | null): void {
-    this.store
-      .stmt(
-        `INSERT INTO ai_followups (tracked_id, state, until, updated_at) VALUES (?, ?, ?, ?)
-       ON CONFLICT (tracked_id) DO UPDATE SET state = excluded.state, until = excluded.until,
-         updated_at = excluded.updated_at`,
-      )
-      .run(trackedId, state, until, nowIso());
+    const row = { tracked_id: trackedId, state, until, updated_at: nowIso() };
+    upsertRow(this.store, "ai_followups", row, { key: ["tracked_id"] });
   }
 
   clearFollowUpState(trackedId: string): void {

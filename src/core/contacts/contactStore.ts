@@ -2,7 +2,8 @@ import { cleanName, uniqueEmails } from "../../common/addresses";
 import type { Contact, ContactInput, ContactSource, ContactSyncRecord } from "../../common/records/contacts";
 import { newId, nowIso } from "../ids";
 import { readPages } from "../store/readPages";
-import { bool, json, nullableStr, num, parse, type Row, str } from "../store/rows";
+import { bool, boolToInt, json, nullableStr, num, parse, type Row, str } from "../store/rows";
+import { upsertRow } from "../store/writeRow";
 import { runInTurns } from "../turns";
 import { mergeContacts } from "./mergeContacts";
 import { PeopleIndex } from "./peopleIndex";
@@ -264,20 +265,17 @@ export class ContactStore extends PeopleIndex {
 
   setSync(accountId: string, source: ContactSource, patch: Partial<ContactSyncRecord>): ContactSyncRecord {
     const record = { ...this.getSync(accountId, source), ...patch, accountId, source };
-    this.stmt(
-      `INSERT OR REPLACE INTO contact_sync
-         (account_id, source, enabled, state_json, server_url, last_sync_at, last_error, last_state)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
-    ).run(
-      accountId,
+    const row = {
+      account_id: accountId,
       source,
-      record.enabled ? 1 : 0,
-      json(record.state ?? {}),
-      record.serverUrl,
-      record.lastSyncAt,
-      record.lastError,
-      record.lastState,
-    );
+      enabled: boolToInt(record.enabled),
+      state_json: json(record.state ?? {}),
+      server_url: record.serverUrl,
+      last_sync_at: record.lastSyncAt,
+      last_error: record.lastError,
+      last_state: record.lastState,
+    };
+    upsertRow(this.store, "contact_sync", row, { key: ["account_id", "source"] });
     return record;
   }
 }

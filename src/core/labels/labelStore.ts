@@ -7,6 +7,7 @@ import { nextPosition, reorder } from "../store/positions";
 import { num, type Row, str } from "../store/rows";
 import type { Prepare } from "../store/statements";
 import type { Store } from "../store/store";
+import { insertRow } from "../store/writeRow";
 
 function cleanLabelName(name: string): string {
   const clean = name
@@ -88,13 +89,8 @@ export class LabelStore {
       position,
       createdAt: nowIso(),
     };
-    this.stmt("INSERT INTO labels (id, name, color, position, created_at) VALUES (?, ?, ?, ?, ?)").run(
-      label.id,
-      label.name,
-      label.color,
-      label.position,
-      label.createdAt,
-    );
+    const { createdAt: created_at, ...row } = label;
+    insertRow(this.store, "labels", { ...row, created_at });
     return label;
   }
 

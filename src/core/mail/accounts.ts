@@ -7,6 +7,7 @@ import type {
   ServerSettings,
 } from "../../common/records/accounts";
 import { json, nullableStr, num, parse, type Row, str } from "../store/rows";
+import { upsertRow } from "../store/writeRow";
 import type { MailStore } from "./mailStore";
 
 const DEFAULT_TRACKING: AccountTracking = {
@@ -58,39 +59,26 @@ export function getAccount(store: MailStore, id: string): Account | null {
 
 /** Creation and sync times of an account that is already stored stay as they are. */
 export function upsertAccount(store: MailStore, account: Account): void {
-  store
-    .stmt(
-      `INSERT INTO accounts (id, provider, email, display_name, auth_kind, imap_json, smtp_json,
-         secret_ref, identities_json, tracking_json, trusted_senders_json, color, short_name,
-         position, created_at, last_sync_at, last_sync_error)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
-       ON CONFLICT (id) DO UPDATE SET
-         provider = excluded.provider, email = excluded.email, display_name = excluded.display_name,
-         auth_kind = excluded.auth_kind, imap_json = excluded.imap_json,
-         smtp_json = excluded.smtp_json, secret_ref = excluded.secret_ref,
-         identities_json = excluded.identities_json, tracking_json = excluded.tracking_json,
-         trusted_senders_json = excluded.trusted_senders_json, color = excluded.color,
-         short_name = excluded.short_name, position = excluded.position`,
-    )
-    .run(
-      account.id,
-      account.provider,
-      account.email,
-      account.displayName,
-      account.authKind,
-      account.imap ? json(account.imap) : null,
-      account.smtp ? json(account.smtp) : null,
-      account.secretRef,
-      json(account.identities),
-      json(account.tracking),
-      json(account.trustedSenders),
-      account.color,
-      account.shortName ?? "",
-      account.position,
-      account.createdAt,
-      account.lastSyncAt,
-      account.lastSyncError,
-    );
+  const row = {
+    id: account.id,
+    provider: account.provider,
+    email: account.email,
+    display_name: account.displayName,
+    auth_kind: account.authKind,
+    imap_json: account.imap ? json(account.imap) : null,
+    smtp_json: account.smtp ? json(account.smtp) : null,
+    secret_ref: account.secretRef,
+    identities_json: json(account.identities),
+    tracking_json: json(account.tracking),
+    trusted_senders_json: json(account.trustedSenders),
+    color: account.color,
+    short_name: account.shortName ?? "",
+    position: account.position,
+    created_at: account.createdAt,
+    last_sync_at: account.lastSyncAt,
+    last_sync_error: account.lastSyncError,
+  };
+  upsertRow(store, "accounts", row, { writeOnce: ["created_at", "last_sync_at", "last_sync_error"] });
 }
 
 /**

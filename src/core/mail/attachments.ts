@@ -2,6 +2,7 @@ import { rmSync } from "node:fs";
 import type { Attachment } from "../../common/records/messages";
 import { bool, boolToInt, nullableStr, num, type Row, str } from "../store/rows";
 import { getKv, setKv } from "../store/settings";
+import { upsertRow } from "../store/writeRow";
 import type { MailStore } from "./mailStore";
 
 const DEDUPED = "attachmentsDeduped";
@@ -68,26 +69,18 @@ export function deleteAttachments(store: MailStore, messageId: string): void {
 }
 
 function writeAttachment(store: MailStore, part: Attachment): void {
-  store
-    .stmt(
-      `INSERT INTO attachments (id, message_id, filename, mime_type, size, content_id, is_inline,
-         part_ref, local_path)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)
-       ON CONFLICT (id) DO UPDATE SET
-         filename = excluded.filename, mime_type = excluded.mime_type, size = excluded.size,
-         content_id = excluded.content_id, is_inline = excluded.is_inline, part_ref = excluded.part_ref`,
-    )
-    .run(
-      part.id,
-      part.messageId,
-      part.filename,
-      part.mimeType,
-      part.size,
-      part.contentId,
-      boolToInt(part.isInline),
-      part.partRef,
-      part.localPath,
-    );
+  const row = {
+    id: part.id,
+    message_id: part.messageId,
+    filename: part.filename,
+    mime_type: part.mimeType,
+    size: part.size,
+    content_id: part.contentId,
+    is_inline: boolToInt(part.isInline),
+    part_ref: part.partRef,
+    local_path: part.localPath,
+  };
+  upsertRow(store, "attachments", row, { writeOnce: ["message_id", "local_path"] });
 }
 
 export function setAttachmentLocalPath(store: MailStore, id: string, path: string): void {

@@ -5,6 +5,7 @@ import { UNKNOWN_AUTH } from "../mime/authResults";
 import { extractBodyTexts } from "../mime/bodyTexts";
 import { withoutAlteredText } from "../secure/alteredText";
 import { json, nullableStr, parse } from "../store/rows";
+import { upsertRow } from "../store/writeRow";
 import { indexMessage } from "./fullText";
 import type { MailStore } from "./mailStore";
 import { getMessage, setSnippet } from "./messages";
@@ -48,22 +49,15 @@ export const hasArrivedEncrypted = (store: MailStore, messageId: string): boolea
 /** Stores a downloaded body, and with it the preview line, the full text and a more accurate tab. */
 export function setBody(store: MailStore, body: MessageBody, texts = extractBodyTexts(body)): void {
   store.transaction(() => {
-    store
-      .stmt(
-        `INSERT INTO message_bodies (message_id, text, html, headers_json, auth_json, security_json)
-         VALUES (?, ?, ?, ?, ?, ?)
-         ON CONFLICT (message_id) DO UPDATE SET
-           text = excluded.text, html = excluded.html, headers_json = excluded.headers_json,
-           auth_json = excluded.auth_json, security_json = excluded.security_json`,
-      )
-      .run(
-        body.messageId,
-        body.text,
-        body.html,
-        json(body.headers),
-        json(body.auth),
-        body.security ? json(body.security) : null,
-      );
+    const row = {
+      message_id: body.messageId,
+      text: body.text,
+      html: body.html,
+      headers_json: json(body.headers),
+      auth_json: json(body.auth),
+      security_json: body.security ? json(body.security) : null,
+    };
+    upsertRow(store, "message_bodies", row, { key: ["message_id"] });
     store.stmt("UPDATE messages SET body_cached = 1 WHERE id = ?").run(body.messageId);
     const markPartial = body.isPartial
       ? "INSERT OR IGNORE INTO partial_bodies VALUES (?)"

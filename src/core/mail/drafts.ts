@@ -1,6 +1,7 @@
 import { embedDraftPictures } from "../../common/draftPictures";
 import type { Draft } from "../../common/records/drafts";
 import { json, nullableStr, parse, type Row, str } from "../store/rows";
+import { upsertRow } from "../store/writeRow";
 import { deleteUnusedPictures, readDraftPicturesSync } from "./draftPictures";
 import type { MailStore } from "./mailStore";
 
@@ -15,22 +16,14 @@ function rowToDraft(row: Row | undefined): Draft | null {
 const toReadableDrafts = (rows: Row[]): Draft[] => rows.map(rowToDraft).filter((draft) => draft !== null);
 
 export function saveDraft(store: MailStore, draft: Draft): void {
-  store
-    .stmt(
-      `INSERT INTO drafts (id, account_id, data_json, send_at, remote_draft_id, updated_at)
-       VALUES (?, ?, ?, ?, ?, ?)
-       ON CONFLICT (id) DO UPDATE SET
-         account_id = excluded.account_id, data_json = excluded.data_json, send_at = excluded.send_at,
-         remote_draft_id = excluded.remote_draft_id, updated_at = excluded.updated_at`,
-    )
-    .run(
-      draft.id,
-      draft.accountId,
-      json(draft),
-      draft.sendAt ?? null,
-      draft.remoteDraftId ?? null,
-      draft.updatedAt,
-    );
+  upsertRow(store, "drafts", {
+    id: draft.id,
+    account_id: draft.accountId,
+    data_json: json(draft),
+    send_at: draft.sendAt ?? null,
+    remote_draft_id: draft.remoteDraftId ?? null,
+    updated_at: draft.updatedAt,
+  });
 }
 
 /** Records the UID of the server's copy of a draft. */

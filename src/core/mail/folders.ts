@@ -1,5 +1,6 @@
 import type { Folder, FolderRole } from "../../common/records/accounts";
 import { nullableStr, num, type Row, str } from "../store/rows";
+import { upsertRow } from "../store/writeRow";
 import type { MailStore } from "./mailStore";
 
 function rowToFolder(row: Row): Folder {
@@ -43,30 +44,25 @@ export function findFolderByRole(store: MailStore, accountId: string, role: Fold
 
 /** Stores a server listing. Existing folders keep their id, counters and sync state. */
 export function upsertFolders(store: MailStore, folders: Folder[]): void {
-  const upsert = store.stmt(
-    `INSERT INTO folders (id, account_id, remote_id, name, path, role, parent_id, unread_count,
-       total_count, uid_validity, sync_cursor, position)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
-     ON CONFLICT (account_id, remote_id) DO UPDATE SET
-       name = excluded.name, path = excluded.path, role = excluded.role,
-       parent_id = excluded.parent_id, position = excluded.position`,
-  );
+  const key = ["account_id", "remote_id"];
+  const writeOnce = ["id", "unread_count", "total_count", "uid_validity", "sync_cursor"];
   store.transaction(() => {
     for (const folder of folders) {
-      upsert.run(
-        folder.id,
-        folder.accountId,
-        folder.remoteId,
-        folder.name,
-        folder.path,
-        folder.role,
-        folder.parentId,
-        folder.unreadCount,
-        folder.totalCount,
-        folder.uidValidity,
-        folder.syncCursor,
-        folder.position,
-      );
+      const row = {
+        id: folder.id,
+        account_id: folder.accountId,
+        remote_id: folder.remoteId,
+        name: folder.name,
+        path: folder.path,
+        role: folder.role,
+        parent_id: folder.parentId,
+        unread_count: folder.unreadCount,
+        total_count: folder.totalCount,
+        uid_validity: folder.uidValidity,
+        sync_cursor: folder.syncCursor,
+        position: folder.position,
+      };
+      upsertRow(store, "folders", row, { key, writeOnce });
     }
   });
 }

@@ -1,6 +1,7 @@
 import type { InviteResponse } from "../../common/records/calendar";
 import { num, str } from "../store/rows";
 import { SENDER_EMAIL } from "../store/senderSql";
+import { upsertRow } from "../store/writeRow";
 import type { MailStore } from "./mailStore";
 
 const CALENDARS_MAX = 50;
@@ -23,14 +24,9 @@ export function getInviteResponse(store: MailStore, accountId: string, uid: stri
 }
 
 export function setInviteResponse(store: MailStore, response: InviteResponse): void {
-  store
-    .stmt(
-      `INSERT INTO invite_responses (account_id, uid, partstat, sequence, responded_at)
-       VALUES (?, ?, ?, ?, ?)
-       ON CONFLICT (account_id, uid) DO UPDATE SET partstat = excluded.partstat,
-         sequence = excluded.sequence, responded_at = excluded.responded_at`,
-    )
-    .run(response.accountId, response.uid, response.partstat, response.sequence, response.respondedAt);
+  const { accountId: account_id, uid, partstat, sequence, respondedAt: responded_at } = response;
+  const row = { account_id, uid, partstat, sequence, responded_at };
+  upsertRow(store, "invite_responses", row, { key: ["account_id", "uid"] });
 }
 
 /**

@@ -2,6 +2,7 @@ import type { MessageRef } from "../../common/records/messages";
 import type { Snooze } from "../../common/records/snoozes";
 import { nowIso } from "../ids";
 import { json, nullableStr, type Row, str } from "../store/rows";
+import { upsertRow } from "../store/writeRow";
 import type { MailStore } from "./mailStore";
 
 /** A snooze is active until it fires; a fired one stays, since the message then sorts by its wake time. */
@@ -18,15 +19,11 @@ function rowToSnooze(row: Row): Snooze {
 
 export function snoozeMessages(store: MailStore, messages: MessageRef[], until: string): void {
   if (messages.length === 0) return;
-  const now = nowIso();
-  const upsert = store.stmt(
-    `INSERT INTO snoozes (message_id, account_id, folder_id, until, created_at) VALUES (?, ?, ?, ?, ?)
-     ON CONFLICT (message_id) DO UPDATE SET folder_id = excluded.folder_id, until = excluded.until,
-       created_at = excluded.created_at, woke_at = NULL`,
-  );
+  const snooze = { until, created_at: nowIso(), woke_at: null };
   store.transaction(() => {
-    for (const message of messages) {
-      upsert.run(message.id, message.accountId, message.folderId, until, now);
+    for (const { id, accountId, folderId } of messages) {
+      const row = { message_id: id, account_id: accountId, folder_id: folderId, ...snooze };
+      upsertRow(store, "snoozes", row, { key: ["message_id"] });
     }
   });
 }

@@ -3,6 +3,7 @@ import type { PluginManifest, PluginRecord, PluginSource } from "../../common/re
 import { nowIso } from "../ids";
 import { bool, boolToInt, json, nullableStr, num, parse, type Row, str } from "../store/rows";
 import type { Store } from "../store/store";
+import { upsertRow } from "../store/writeRow";
 
 /** The fallback for an unreadable manifest: a plug-in that offers nothing and can be removed. */
 const unreadableManifest = (row: Row): PluginManifest => ({
@@ -48,31 +49,21 @@ export class PluginStore {
   }
 
   upsert(plugin: PluginRecord): void {
-    this.store
-      .stmt(
-        `INSERT INTO plugins (id, version, manifest_json, granted_json, enabled, source, path, signed_by,
-         installed_at, updated_at, killed_reason, last_error)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
-       ON CONFLICT (id) DO UPDATE SET
-         version = excluded.version, manifest_json = excluded.manifest_json,
-         granted_json = excluded.granted_json, enabled = excluded.enabled, source = excluded.source,
-         path = excluded.path, signed_by = excluded.signed_by, updated_at = excluded.updated_at,
-         killed_reason = excluded.killed_reason, last_error = excluded.last_error`,
-      )
-      .run(
-        plugin.id,
-        plugin.version,
-        json(plugin.manifest),
-        json(plugin.granted),
-        boolToInt(plugin.enabled),
-        plugin.source,
-        plugin.path,
-        plugin.signedBy,
-        plugin.installedAt,
-        plugin.updatedAt,
-        plugin.killedReason,
-        plugin.lastError,
-      );
+    const row = {
+      id: plugin.id,
+      version: plugin.version,
+      manifest_json: json(plugin.manifest),
+      granted_json: json(plugin.granted),
+      enabled: boolToInt(plugin.enabled),
+      source: plugin.source,
+      path: plugin.path,
+      signed_by: plugin.signedBy,
+      installed_at: plugin.installedAt,
+      updated_at: plugin.updatedAt,
+      killed_reason: plugin.killedReason,
+      last_error: plugin.lastError,
+    };
+    upsertRow(this.store, "plugins", row, { writeOnce: ["installed_at"] });
   }
 
   patch(id: string, patch: Partial<PluginRecord>): PluginRecord | null {
@@ -95,13 +86,8 @@ export class PluginStore {
   }
 
   writeValue(pluginId: string, key: string, value: unknown): void {
-    this.store
-      .stmt(
-        `INSERT INTO plugin_storage (plugin_id, key, value_json, updated_at) VALUES (?, ?, ?, ?)
-       ON CONFLICT (plugin_id, key) DO UPDATE SET value_json = excluded.value_json,
-         updated_at = excluded.updated_at`,
-      )
-      .run(pluginId, key, json(value), nowIso());
+    const row = { plugin_id: pluginId, key, value_json: json(value), updated_at: nowIso() };
+    upsertRow(this.store, "plugin_storage", row, { key: ["plugin_id", "key"] });
   }
 
   deleteValue(pluginId: string, key: string): void {

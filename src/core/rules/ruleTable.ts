@@ -6,7 +6,7 @@ import { bool, boolToInt, json, nullableStr, num, parse, str } from "../store/ro
 export const RULE_TABLE: OrderedTable<Rule> = {
   name: "rules",
   tieBreaker: "created_at",
-  writeOnceColumns: ["created_at"],
+  writeOnce: ["created_at"],
   toRecord: (row) => ({
     id: str(row.id),
     accountId: nullableStr(row.account_id),

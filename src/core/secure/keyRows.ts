@@ -1,8 +1,7 @@
 import type { Certificate, PgpKey, PgpTrust } from "../../common/records/keys";
 import { bool, boolToInt, json, nullableStr, parse, type Row, str } from "../store/rows";
 import type { Store } from "../store/store";
-
-// Storing a public key again must not clear the mark that its private key is stored here: hence MAX(has_private).
+import { upsertRow } from "../store/writeRow";
 
 function rowToCertificate(row: Row): Certificate {
   return {
@@ -20,31 +19,23 @@ function rowToCertificate(row: Row): Certificate {
   };
 }
 
+/** Storing a certificate again must not clear the mark that its private key is stored here. */
 export function upsertCertificate(store: Store, certificate: Certificate): void {
-  store
-    .stmt(
-      `INSERT INTO certificates (fingerprint, kind, email, subject, issuer, not_before, not_after, pem,
-         source, has_private, created_at)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
-       ON CONFLICT (fingerprint) DO UPDATE SET
-         kind = excluded.kind, email = excluded.email, subject = excluded.subject,
-         issuer = excluded.issuer, not_before = excluded.not_before, not_after = excluded.not_after,
-         pem = excluded.pem, source = excluded.source,
-         has_private = MAX(has_private, excluded.has_private)`,
-    )
-    .run(
-      certificate.fingerprint,
-      certificate.kind,
-      certificate.email?.toLowerCase() ?? null,
-      certificate.subject,
-      certificate.issuer,
-      certificate.notBefore,
-      certificate.notAfter,
-      certificate.pem,
-      certificate.source,
-      boolToInt(certificate.hasPrivateKey),
-      certificate.createdAt,
-    );
+  const { fingerprint, hasPrivateKey } = certificate;
+  const row = {
+    fingerprint,
+    kind: certificate.kind,
+    email: certificate.email?.toLowerCase() ?? null,
+    subject: certificate.subject,
+    issuer: certificate.issuer,
+    not_before: certificate.notBefore,
+    not_after: certificate.notAfter,
+    pem: certificate.pem,
+    source: certificate.source,
+    has_private: boolToInt(hasPrivateKey || getCertificate(store, fingerprint)?.hasPrivateKey),
+    created_at: certificate.createdAt,
+  };
+  upsertRow(store, "certificates", row, { key: ["fingerprint"], writeOnce: ["created_at"] });
 }
 
 export function getCertificate(store: Store, fingerprint: string): Certificate | null {
@@ -97,32 +88,23 @@ function rowToPgpKey(row: Row): PgpKey {
   };
 }
 
+/** Storing a public key again must not clear the mark that its private key is stored here. */
 export function upsertPgpKey(store: Store, key: PgpKey): void {
-  store
-    .stmt(
-      `INSERT INTO pgp_keys (fingerprint, key_id, emails_json, name, public_armored, has_private, trust,
-         algorithm, created, expires, source, imported_at)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
-       ON CONFLICT (fingerprint) DO UPDATE SET
-         key_id = excluded.key_id, emails_json = excluded.emails_json, name = excluded.name,
-         public_armored = excluded.public_armored, has_private = MAX(has_private, excluded.has_private),
-         trust = excluded.trust, algorithm = excluded.algorithm, created = excluded.created,
-         expires = excluded.expires, source = excluded.source`,
-    )
-    .run(
-      key.fingerprint.toLowerCase(),
-      key.keyId,
-      json(key.emails.map((email) => email.toLowerCase())),
-      key.name,
-      key.publicArmored,
-      boolToInt(key.hasPrivate),
-      key.trust,
-      key.algorithm,
-      key.created,
-      key.expires,
-      key.source,
-      key.importedAt,
-    );
+  const row = {
+    fingerprint: key.fingerprint.toLowerCase(),
+    key_id: key.keyId,
+    emails_json: json(key.emails.map((email) => email.toLowerCase())),
+    name: key.name,
+    public_armored: key.publicArmored,
+    has_private: boolToInt(key.hasPrivate || getPgpKey(store, key.fingerprint)?.hasPrivate),
+    trust: key.trust,
+    algorithm: key.algorithm,
+    created: key.created,
+    expires: key.expires,
+    source: key.source,
+    imported_at: key.importedAt,
+  };
+  upsertRow(store, "pgp_keys", row, { key: ["fingerprint"], writeOnce: ["imported_at"] });
 }
 
 export function getPgpKey(store: Store, fingerprint: string): PgpKey | null {

@@ -1,6 +1,7 @@
 import { nextPosition, reorder } from "./positions";
 import type { Row } from "./rows";
 import type { Store } from "./store";
+import { upsertRow } from "./writeRow";
 
 interface OrderedRecord {
   id: string;
@@ -16,7 +17,7 @@ export interface OrderedTable<T> {
   /** Decides between records that share a position. */
   tieBreaker: string;
   /** Columns that keep the value of the first save. */
-  writeOnceColumns?: readonly string[];
+  writeOnce?: readonly string[];
 }
 
 /** Records that the user puts in order, such as rules. */
@@ -44,16 +45,8 @@ export class OrderedRows<T extends OrderedRecord> {
   }
 
   save(record: T): void {
-    const { name, toRow, writeOnceColumns = [] } = this.table;
-    const row = toRow(record);
-    const columns = Object.keys(row);
-    const changing = columns.filter((column) => column !== "id" && !writeOnceColumns.includes(column));
-    this.store
-      .stmt(
-        `INSERT INTO ${name} (${columns}) VALUES (${columns.map((column) => `@${column}`)})
-         ON CONFLICT (id) DO UPDATE SET ${changing.map((column) => `${column} = excluded.${column}`)}`,
-      )
-      .run(row);
+    const { name, toRow, writeOnce } = this.table;
+    upsertRow(this.store, name, toRow(record), { writeOnce });
   }
 
   delete(id: string): void {

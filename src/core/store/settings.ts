@@ -3,6 +3,7 @@ import { type AppSettings, DEFAULT_SETTINGS } from "../../common/records/setting
 import { clampTransparency, THEME_MODES } from "../../common/theme";
 import { json, parse } from "./rows";
 import type { Store } from "./store";
+import { upsertRow } from "./writeRow";
 
 const SETTINGS_KEY = "app";
 
@@ -48,12 +49,7 @@ export function getKv<T>(store: Store, key: string, fallback: T): T {
 }
 
 export function setKv(store: Store, key: string, value: unknown): void {
-  store
-    .stmt(
-      `INSERT INTO settings (key, value_json) VALUES (?, ?)
-       ON CONFLICT (key) DO UPDATE SET value_json = excluded.value_json`,
-    )
-    .run(key, json(value));
+  upsertRow(store, "settings", { key, value_json: json(value) }, { key: ["key"] });
 }
 
 export function deleteKv(store: Store, key: string): void {

@@ -9,6 +9,7 @@ import type {
 import { DAY_MS } from "../../common/time";
 import { bool, boolToInt, json, nullableStr, num, type Row, str } from "../store/rows";
 import type { Store } from "../store/store";
+import { insertRow } from "../store/writeRow";
 import { raisesStatus, rankEvents } from "./readStatus";
 
 /** Per recipient. */
@@ -34,25 +35,18 @@ export class TrackingStore {
 
   create(tracked: TrackedMessage): void {
     this.store.transaction(() => {
-      this.store
-        .stmt(
-          `INSERT INTO tracked_messages (id, account_id, message_id, subject, sent_at, pixel, links, mdn)
-         VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
-        )
-        .run(
-          tracked.id,
-          tracked.accountId,
-          tracked.messageId,
-          tracked.subject,
-          tracked.sentAt,
-          boolToInt(tracked.pixel),
-          boolToInt(tracked.links),
-          boolToInt(tracked.mdn),
-        );
-      const insert = this.store.stmt(
-        "INSERT INTO tracked_recipients (token, tracked_id, email) VALUES (?, ?, ?)",
-      );
-      for (const recipient of tracked.recipients) insert.run(recipient.token, tracked.id, recipient.email);
+      insertRow(this.store, "tracked_messages", {
+        id: tracked.id,
+        account_id: tracked.accountId,
+        message_id: tracked.messageId,
+        subject: tracked.subject,
+        sent_at: tracked.sentAt,
+        pixel: boolToInt(tracked.pixel),
+        links: boolToInt(tracked.links),
+        mdn: boolToInt(tracked.mdn),
+      });
+      for (const { token, email } of tracked.recipients)
+        insertRow(this.store, "tracked_recipients", { token, tracked_id: tracked.id, email });
     });
   }
 

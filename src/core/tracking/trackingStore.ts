@@ -139,24 +139,19 @@ export class TrackingStore {
     const before = this.store.stmt("SELECT status FROM tracked_recipients WHERE token = ?").get(token);
     if (!before || (this.hasMaxEvents(token) && !raisesStatus(event, str(before.status)))) return null;
     this.store.transaction(() => {
-      this.store
-        .stmt(
-          `INSERT INTO tracking_events (id, token, kind, at, approx_location, device_class, is_scanner,
-           seconds_since_delivery, user_agent, link_url)
-         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT (id) DO NOTHING`,
-        )
-        .run(
-          event.id,
-          token,
-          event.kind,
-          event.at,
-          event.approxLocation,
-          event.deviceClass,
-          boolToInt(event.isScanner),
-          event.secondsSinceDelivery,
-          event.userAgent,
-          event.linkUrl,
-        );
+      const row = {
+        id: event.id,
+        token,
+        kind: event.kind,
+        at: event.at,
+        approx_location: event.approxLocation,
+        device_class: event.deviceClass,
+        is_scanner: boolToInt(event.isScanner),
+        seconds_since_delivery: event.secondsSinceDelivery,
+        user_agent: event.userAgent,
+        link_url: event.linkUrl,
+      };
+      if (!this.hasEvent(event.id)) insertRow(this.store, "tracking_events", row);
       const ranking = rankEvents(this.listEvents(token));
       this.store
         .stmt("UPDATE tracked_recipients SET status = ?, confidence = ?, best_event_at = ? WHERE token = ?")

@@ -7,17 +7,13 @@ import type {
   FeatureRequestItem,
   FeatureRequestOutcome,
 } from "../../common/records/reports";
+import type { MailDb } from "../../core/mailDb";
 import { readJson } from "../../core/readResponse";
 
 const RESPONSE_TIMEOUT_MS = 15_000;
 const TITLE_MIN = 3;
 const TITLE_MAX = 400;
 const VOTER_ID = /^[\w-]{16,128}$/;
-
-interface KeyValues {
-  getKv<T>(key: string, fallback: T): T;
-  setKv(key: string, value: unknown): void;
-}
 
 interface Reply {
   status: number;
@@ -56,7 +52,7 @@ export class FeatureBoard {
 
   constructor(
     address: string,
-    private readonly store: KeyValues,
+    private readonly store: Pick<MailDb, "getKv" | "setKv">,
   ) {
     this.root = `${withoutTrailingSlashes(address)}/v1/feature-requests`;
   }

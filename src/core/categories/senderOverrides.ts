@@ -2,6 +2,7 @@ import { type InboxCategory, isInboxCategory, type SenderOverride } from "../../
 import { nowIso } from "../ids";
 import { str } from "../store/rows";
 import type { Store } from "../store/store";
+import { upsertRow } from "../store/writeRow";
 import { senderCondition, senderParams } from "./senderKey";
 
 /** The user's rules that put all mail from a sender into one tab. `key` is an address, or "@" and a domain. */
@@ -18,12 +19,8 @@ export function listOverrides(store: Store): SenderOverride[] {
 }
 
 export function saveOverride(store: Store, key: string, category: InboxCategory): void {
-  store
-    .stmt(
-      `INSERT INTO sender_categories (sender, category, created_at) VALUES (?, ?, ?)
-       ON CONFLICT (sender) DO UPDATE SET category = excluded.category`,
-    )
-    .run(key, category, nowIso());
+  const row = { sender: key, category, created_at: nowIso() };
+  upsertRow(store, "sender_categories", row, { key: ["sender"], writeOnce: ["created_at"] });
 }
 
 export function deleteOverride(store: Store, key: string): void {

@@ -3,7 +3,7 @@ import type { Contact, ContactInput, ContactSource, ContactSyncRecord } from "..
 import { newId, nowIso } from "../ids";
 import { readPages } from "../store/readPages";
 import { bool, boolToInt, json, nullableStr, num, parse, type Row, str } from "../store/rows";
-import { upsertRow } from "../store/writeRow";
+import { insertRow, upsertRow } from "../store/writeRow";
 import { runInTurns } from "../turns";
 import { mergeContacts } from "./mergeContacts";
 import { PeopleIndex } from "./peopleIndex";
@@ -75,36 +75,27 @@ export class ContactStore extends PeopleIndex {
     const stored = this.find(owner, source, input.sourceId);
     for (const email of parseTextList(stored?.emails_json)) affected.add(email);
 
-    const row = this.stmt(
-      `INSERT INTO address_book (id, owner, account_id, source, source_id, collection, etag, name,
-                                 emails_json, phones_json, company, photo, updated_at)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
-       ON CONFLICT (owner, source, source_id) DO UPDATE SET
-         collection = excluded.collection, etag = excluded.etag, name = excluded.name,
-         emails_json = excluded.emails_json, phones_json = excluded.phones_json,
-         company = excluded.company, photo = excluded.photo, updated_at = excluded.updated_at
-       RETURNING rowid_`,
-    ).get(
-      newId(),
+    const row = {
+      id: newId(),
       owner,
-      accountId,
+      account_id: accountId,
       source,
-      input.sourceId,
-      input.collection,
-      input.etag,
-      cleanName(input.name, emails[0]),
-      json(emails),
-      json([...new Set(phones)].slice(0, VALUES_MAX)),
-      input.company.slice(0, COMPANY_MAX),
-      input.photo && okPhoto(input.photo) ? input.photo : null,
-      input.updatedAt ?? nowIso(),
-    );
-    this.stmt("DELETE FROM address_book_emails WHERE contact_rowid = ?").run(row?.rowid_);
+      source_id: input.sourceId,
+      collection: input.collection,
+      etag: input.etag,
+      name: cleanName(input.name, emails[0]),
+      emails_json: json(emails),
+      phones_json: json([...new Set(phones)].slice(0, VALUES_MAX)),
+      company: input.company.slice(0, COMPANY_MAX),
+      photo: input.photo && okPhoto(input.photo) ? input.photo : null,
+      updated_at: input.updatedAt ?? nowIso(),
+    };
+    const key = ["owner", "source", "source_id"];
+    upsertRow(this.store, "address_book", row, { key, writeOnce: ["id", "account_id"] });
+    const rowid = (stored ?? this.find(owner, source, input.sourceId))?.rowid_;
+    this.stmt("DELETE FROM address_book_emails WHERE contact_rowid = ?").run(rowid);
     for (const email of emails) {
-      this.stmt("INSERT INTO address_book_emails (contact_rowid, email) VALUES (?, ?)").run(
-        row?.rowid_,
-        email,
-      );
+      insertRow(this.store, "address_book_emails", { contact_rowid: rowid, email });
       affected.add(email);
     }
   }

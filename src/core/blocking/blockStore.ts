@@ -69,7 +69,7 @@ export class BlockStore {
   }
 
   /** Stored mail that the given blocks would move to Trash. */
-  async messagesFrom(entries: readonly BlockEntry[], accountId?: string): Promise<MessageRef[]> {
+  async messagesFrom(entries: readonly BlockEntry[]): Promise<MessageRef[]> {
     const matcher = new BlockMatcher(entries);
     const domains = new Set(
       entries.map((entry) => (entry.kind === "domain" ? entry.pattern : senderDomain(entry.pattern))),
@@ -83,12 +83,11 @@ export class BlockStore {
     const read = this.stmt(
       `SELECT m.id, m.account_id, m.folder_id, m.from_json
          FROM json_each(?) k CROSS JOIN messages m ON m.rowid = k.value JOIN folders f ON f.id = m.folder_id
-        WHERE m.deleted = 0 AND f.role NOT IN ('trash', 'sent', 'drafts')
-          AND (? IS NULL OR m.account_id = ?)`,
+        WHERE m.deleted = 0 AND f.role NOT IN ('trash', 'sent', 'drafts')`,
     );
     const found: MessageRef[] = [];
     await processInTurns([...rowids], READ_BATCH_MIN, (part) => {
-      for (const row of read.all(json(part), accountId ?? null, accountId ?? null)) {
+      for (const row of read.all(json(part))) {
         if (!matcher.match(parse<EmailAddress | null>(row.from_json, null))) continue;
         found.push({ id: str(row.id), accountId: str(row.account_id), folderId: str(row.folder_id) });
       }

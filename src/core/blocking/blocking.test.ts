@@ -62,7 +62,6 @@ describe("the block list", () => {
     db.upsertMessages([...found, ...kept]);
     const ids = (await blocks.messagesFrom(blocks.list())).map((message) => message.id);
     expect(ids.sort()).toEqual(found.map((message) => message.id).sort());
-    expect(await blocks.messagesFrom(blocks.list(), "other")).toEqual([]);
     expect(await blocks.messagesFrom([])).toEqual([]);
   });
 });

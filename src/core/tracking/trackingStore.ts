@@ -101,15 +101,14 @@ export class TrackingStore {
   }
 
   /** Tokens that are worth polling for events, newest mail first. */
-  listTokens(options: { maxAgeDays?: number; limit?: number } = {}): string[] {
-    const { maxAgeDays = 90, limit = 5000 } = options;
-    const since = new Date(Date.now() - maxAgeDays * DAY_MS).toISOString();
+  listTokens(): string[] {
+    const since = new Date(Date.now() - 90 * DAY_MS).toISOString();
     return this.store
       .stmt(
         `SELECT r.token FROM tracked_messages t JOIN tracked_recipients r ON r.tracked_id = t.id
-       WHERE t.sent_at >= ? ORDER BY t.sent_at DESC LIMIT ?`,
+       WHERE t.sent_at >= ? ORDER BY t.sent_at DESC LIMIT 5000`,
       )
-      .all(since, limit)
+      .all(since)
       .map((row) => str(row.token));
   }
 

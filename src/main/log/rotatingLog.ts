@@ -59,7 +59,6 @@ export class RotatingLog {
 
   info = (tag: string, message: unknown) => this.write("info", tag, message);
   warn = (tag: string, message: unknown) => this.write("warn", tag, message);
-  error = (tag: string, message: unknown) => this.write("error", tag, message);
 
   write(level: LogLevel, tag: string, message: unknown): void {
     if (this.writing) return;

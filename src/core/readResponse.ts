@@ -1,4 +1,5 @@
 import { MB } from "../common/messageSize";
+import { parse } from "./store/rows";
 
 /** Larger than any legitimate answer, apart from files. */
 const RESPONSE_BYTES_MAX = 16 * MB;
@@ -35,10 +36,4 @@ export const readJson = async (response: Response): Promise<unknown> =>
   tryParseJson(await readText(response));
 
 /** Undefined for anything but JSON. */
-export function tryParseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
+export const tryParseJson = (text: string) => parse<unknown>(text, undefined);

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from "node:f
 import { join } from "node:path";
 import { codeAndDetailOf } from "../../common/codedError";
 import { renameWithRetry, writeFileDurable } from "../files/durable";
-import { tryParseJson } from "../readResponse";
+import { parse } from "../store/rows";
 
 /** The operating system's protection of short texts for the current user. */
 export interface Encryptor {
@@ -108,7 +108,7 @@ export class FileSecretStore implements SecretStore {
   }
 
   getJson<T>(ref: string): T | null {
-    return (tryParseJson(this.get(ref) ?? "") ?? null) as T | null;
+    return parse<T | null>(this.get(ref), null);
   }
 
   setJson(ref: string, value: unknown): void {

@@ -18,9 +18,8 @@ export function updateFlags({ db }: WorkerContext, folder: Folder, updates: read
     const flags = pending.withLocalFlags(id, onServer);
     return FLAGS.every((name) => flags[name] === stored.flags[name]) ? [] : [{ id, flags }];
   });
-  for (const alike of groupBy(changed, ({ flags }) =>
-    JSON.stringify(Object.entries(flags).sort()),
-  ).values()) {
+  const groups = groupBy(changed, ({ flags }) => JSON.stringify(Object.entries(flags).sort()));
+  for (const alike of groups.values()) {
     const ids = alike.map(({ id }) => id);
     db.setFlags(ids, alike[0]!.flags);
   }

@@ -3,7 +3,7 @@ import type { Contact, ContactInput, ContactSource, ContactSyncRecord } from "..
 import { newId, nowIso } from "../ids";
 import { readPages } from "../store/readPages";
 import { bool, boolToInt, json, nullableStr, num, parse, type Row, str } from "../store/rows";
-import { insertRow, upsertRow } from "../store/writeRow";
+import { upsertRow } from "../store/writeRow";
 import { runInTurns } from "../turns";
 import { mergeContacts } from "./mergeContacts";
 import { PeopleIndex } from "./peopleIndex";
@@ -94,8 +94,9 @@ export class ContactStore extends PeopleIndex {
     upsertRow(this.store, "address_book", row, { key, writeOnce: ["id", "account_id"] });
     const rowid = (stored ?? this.find(owner, source, input.sourceId))?.rowid_;
     this.stmt("DELETE FROM address_book_emails WHERE contact_rowid = ?").run(rowid);
+    const addEmail = this.stmt("INSERT INTO address_book_emails (contact_rowid, email) VALUES (?, ?)");
     for (const email of emails) {
-      insertRow(this.store, "address_book_emails", { contact_rowid: rowid, email });
+      addEmail.run(rowid, email);
       affected.add(email);
     }
   }

@@ -1,19 +1,11 @@
 import type { z } from "zod";
-import { type PluginSurface, type RendererOp, RPC_ERRORS } from "../../../common/plugins/messages";
+import { type FrameContext, type RendererOp, RPC_ERRORS } from "../../../common/plugins/messages";
 import type { PluginPermission } from "../../../common/plugins/permissions";
 import type { PluginRecord } from "../../../common/records/plugins";
 
 /** The calling plug-in, and what the user had open. */
-export interface Caller {
+export interface Caller extends FrameContext {
   plugin: PluginRecord;
-  /** Where in the window the calling frame is shown; "background" for the hidden one. */
-  surface: PluginSurface;
-  /** The message open in the reading pane. */
-  currentMessageId: string | null;
-  /** The draft of the composer that was opened last. */
-  activeDraftId: string | null;
-  /** Whether the user has just clicked in the plug-in or run its command, as the window saw it. */
-  hasRecentClick: boolean;
 }
 
 /**

@@ -12,6 +12,9 @@ import type { Store } from "../store/store";
 import { insertRow } from "../store/writeRow";
 import { raisesStatus, rankEvents } from "./readStatus";
 
+/** Older or further sent mail is no longer polled for events. */
+const POLLED_DAYS = 90;
+const POLLED_MAX = 5000;
 /** Per recipient. */
 const EVENTS_MAX = 200;
 
@@ -102,11 +105,11 @@ export class TrackingStore {
 
   /** Tokens that are worth polling for events, newest mail first. */
   listTokens(): string[] {
-    const since = new Date(Date.now() - 90 * DAY_MS).toISOString();
+    const since = new Date(Date.now() - POLLED_DAYS * DAY_MS).toISOString();
     return this.store
       .stmt(
         `SELECT r.token FROM tracked_messages t JOIN tracked_recipients r ON r.tracked_id = t.id
-       WHERE t.sent_at >= ? ORDER BY t.sent_at DESC LIMIT 5000`,
+       WHERE t.sent_at >= ? ORDER BY t.sent_at DESC LIMIT ${POLLED_MAX}`,
       )
       .all(since)
       .map((row) => str(row.token));

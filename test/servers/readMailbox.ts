@@ -54,6 +54,7 @@ export async function withClient<T>(
   try {
     return await work(client);
   } finally {
-    await client.logout();
+    // Not `logout`, which fails if the server closes the connection before its answer has been read.
+    client.close();
   }
 }

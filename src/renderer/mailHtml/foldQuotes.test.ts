@@ -35,6 +35,7 @@ test.each([
   ["an answer between the questions", "<p>No.</p>", "", false],
   ["an emoji", "<p>👍</p>", "", false],
   ["a link", "<p>https://example.org/plan</p>", "", false],
+  ["a picture", '<p><img src="cid:map"></p>', "", false],
   ["an answer at the end", "", "<p>Mara</p>", false],
   ["a line through a question", "<s></s>", "", false],
 ])("somebody wrote %s into the history", (_, between, end, fold) => {

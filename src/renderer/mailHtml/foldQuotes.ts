@@ -27,6 +27,8 @@ interface FoldContext {
 /** Some people answer by crossing out what doesn't apply. */
 const CROSSED_OUT = /<(?:s|strike|del)[\s>]|line-through/i;
 
+const countPictures = (html?: string | null) => new Set(html?.match(/(?<=["'=])cid:[^\s"'<>)]+/gi)).size;
+
 function splitQuoted(
   input: string,
   analyse: typeof analyseHtml,
@@ -47,8 +49,10 @@ function splitQuoted(
   const { kind, reason, quotedLines, cutStart, cutEnd } = analysis;
   if (kind !== "reply" || reason !== "folded") return whole(reason);
   const quoted = input.slice(cutStart, cutEnd);
-  const isMarkedUp = CROSSED_OUT.test(quoted) && !CROSSED_OUT.test(answered.html ?? "");
-  if (isMarkedUp || !isRepetition(quotedLines, answered)) return whole("no-match");
+  const hasNewMarks =
+    (CROSSED_OUT.test(quoted) && !CROSSED_OUT.test(answered.html ?? "")) ||
+    countPictures(quoted) > countPictures(answered.html);
+  if (hasNewMarks || !isRepetition(quotedLines, answered)) return whole("no-match");
   return {
     visible: input.slice(0, cutStart),
     quoted,

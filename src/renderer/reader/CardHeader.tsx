@@ -85,7 +85,10 @@ export function CardHeader({
             />
           )}
           {body && authFailed(body.auth) && (
-            <ShieldAlert aria-hidden className="size-4 shrink-0 text-danger" />
+            <ShieldAlert
+              aria-hidden
+              className={classes("size-4 shrink-0", ring === "danger" ? "text-danger" : "text-caution")}
+            />
           )}
           <time dateTime={message.date} className="ml-auto shrink-0 pl-2 text-xs text-muted tabular-nums">
             {fullDate(message.date)}

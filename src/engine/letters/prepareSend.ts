@@ -5,6 +5,7 @@ import type { Draft } from "../../common/records/drafts";
 import type { SendEnvelope } from "../../common/records/outbox";
 import type { TrackedMessage, TrackedRecipient } from "../../common/records/tracking";
 import { injectTracking, stripTracking } from "../../common/tracking/marks";
+import { chunk } from "../../core/bulk/bulkOps";
 import { withAsciiDomain } from "../../core/domains";
 import { newId, newMessageId, newTrackingToken, nowIso } from "../../core/ids";
 import { type BuildRawOptions, buildRaw } from "../../core/mime/build";
@@ -119,13 +120,16 @@ export function recipientsOf({ to, cc, bcc }: Pick<Draft, "to" | "cc" | "bcc">):
   return [...new Set(addresses)].filter(Boolean);
 }
 
+/** Many servers accept no more at once. */
+const RECIPIENTS_MAX = 500;
+
 /**
  * Groups of recipients that get the same message. An encrypted one names the keys that open it, so each hidden
  * recipient gets one of their own.
  */
 function recipientGroups(draft: Draft): string[][] {
   const all = recipientsOf(draft);
-  if (!draft.secure?.encrypt || draft.secure.mode === "none") return [all];
+  if (!draft.secure?.encrypt || draft.secure.mode === "none") return chunk(all, RECIPIENTS_MAX);
   const open = recipientsOf({ ...draft, bcc: [] });
   const hidden = all.slice(open.length);
   return [open, ...hidden.map((address) => [address])].filter((group) => group.length > 0);

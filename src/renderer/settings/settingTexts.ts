@@ -42,7 +42,7 @@ export const SETTING_TEXTS = describeSettings({
 
   accounts: { section: "accounts", label: "settings.accounts" },
   displayName: { partOf: "accounts", label: "settings.displayName" },
-  autoDelete: { partOf: "accounts", label: "settings.autoDelete", hint: "settings.autoDeleteHint" },
+  autoDelete: { section: "accounts", label: "settings.autoDelete", hint: "settings.autoDeleteHint" },
   trustedSenders: { partOf: "accounts", label: "settings.trustedSenders" },
   accountColor: { section: "accounts", label: "settings.accountColor", hint: "settings.accountColorHint" },
   accountShortName: { section: "accounts", label: "settings.shortName", hint: "settings.shortNameHint" },

@@ -38,7 +38,8 @@ function highlight(setting: HTMLElement): void {
   void setting.offsetWidth;
   setting.classList.add("setting-flash");
   setTimeout(() => setting.classList.remove("setting-flash"), FLASH_MS);
-  const controls = "input, select, textarea, button";
+  // The buttons in the header of an account remove it, and the next Enter would press one.
+  const controls = ":is(input, select, textarea, button):not(header *)";
   const control = setting.matches(controls)
     ? setting
     : [...setting.querySelectorAll<HTMLElement>(controls)].find(canFocus);

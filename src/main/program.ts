@@ -271,8 +271,12 @@ export class Program {
     this.isQuitting = true;
     const { sending, unfinishedLetters } = this.features;
     sending.beginQuit();
-    const finished = unfinishedLetters.finishInWindow();
-    if (!(await Promise.race([finished, sleep(LETTERS_TIMEOUT_MS, true)]))) {
+    let areSaved = true;
+    const finished = unfinishedLetters.finishInWindow().then((result) => {
+      areSaved = result;
+    });
+    await waitAtMost(LETTERS_TIMEOUT_MS, finished);
+    if (!areSaved) {
       sending.cancelQuit();
       this.isQuitting = false;
       if (!(await unfinishedLetters.confirmLoss())) return;

@@ -20,10 +20,11 @@ function run(name, command, args) {
     child.stderr.on("data", (data) => output.push(data));
     child.on("close", (code) => {
       const seconds = Math.round((Date.now() - started) / 1000);
-      console.log(
-        `\n=== ${name}: ${code === 0 ? "passed" : "FAILED"} in ${seconds} s\n${Buffer.concat(output)}`,
-      );
-      resolve(code === 0);
+      const hasPassed = code === 0;
+      console.log(`=== ${name}: ${hasPassed ? "passed" : "FAILED"} in ${seconds} s`);
+      // Only failures are shown in full, so that a later suite's output doesn't bury them.
+      if (!hasPassed) console.log(`${Buffer.concat(output)}`);
+      resolve(hasPassed);
     });
   });
 }

@@ -382,11 +382,14 @@ test("an API key is kept only in the secret store, and the connection can be tes
 test("two quick switches are both kept; the index says where it sends mail before it is switched on", async () => {
   await open({ byok: { ...model.preferences.byok, baseUrl: model.outsideUrl } });
   await button("AI").click();
-  const turn = (name: string) => page.getByRole("switch", { name }).click();
-  await Promise.all([turn("Thread summary"), turn("Tasks and meetings")]);
+  const find = (name: string) => page.getByRole("switch", { name });
+  // Two clicks with the one mouse would each scroll the other's switch away.
+  await Promise.all(
+    ["Thread summary", "Tasks and meetings"].map((name) => find(name).dispatchEvent("click")),
+  );
   await expect.poll(() => settings().features).toMatchObject({ summary: false, actions: false });
   await page.getByText("The text of every email is sent to your own AI provider once").waitFor();
-  await turn("Index my inbox with my AI provider");
+  await find("Index my inbox with my AI provider").click();
   await page.getByText(/^([\d,]+) of \1 emails indexed/).waitFor();
   await button("Delete index").click();
   await page.getByRole("dialog").getByRole("button", { name: "Delete index" }).click();

@@ -161,6 +161,14 @@ it("an answer comes with the mail that it answers while the conversation shows b
   expect(await answered()).toBeUndefined();
 });
 
+it("a conversation opens whole from a list that was loaded before it grew", async () => {
+  const { store, engine } = program;
+  const listed = store.getMessage("me2")!;
+  store.joinConversation(listed, [store.getMessage("me1")!.messageId!]);
+  const { messages } = await engine.messages.thread(listed.threadId, "me", "me2");
+  expect(messages.map(({ id }) => id)).toEqual(["me1", "me2"]);
+});
+
 describe("drafts in the list", () => {
   const write = async (accountId: string, subject: string) => {
     const { compose } = program.engine;

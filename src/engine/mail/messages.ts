@@ -97,7 +97,8 @@ async function loadConversation(
   openedId?: string,
 ): Promise<Conversation> {
   const { store } = context;
-  const thread = store.getThread(threadId);
+  // The list may not know yet that the message has joined another conversation.
+  const thread = store.getThread(store.getMessage(openedId ?? "")?.threadId ?? threadId);
   if (!thread) return { thread: null, messages: [] };
   const members: MessageSummary[] = [];
   await processInTurns(thread.messageIds, READ_BATCH, (ids) => {

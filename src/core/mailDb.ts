@@ -2,6 +2,7 @@ import { AiStore } from "./ai/aiStore";
 import { EmbeddingStore } from "./ai/embeddingStore";
 import * as accounts from "./mail/accounts";
 import { shortenAddressLists } from "./mail/addressLists";
+import { findAnswered } from "./mail/answeredMail";
 import * as arrivals from "./mail/arrivals";
 import * as attachments from "./mail/attachments";
 import * as bodies from "./mail/bodies";
@@ -68,6 +69,7 @@ export class MailDb extends MailStore {
   upsertMessages = this.bind(messages.upsertMessages);
   joinConversation = this.bind(conversations.joinConversation);
   gatherStoredReplies = this.bind(conversations.gatherStoredReplies);
+  findAnswered = this.bind(findAnswered);
   setFlags = this.bind(messages.setFlags);
   moveMessages = this.bind(messages.moveMessages);
   getMessage = this.bind(messages.getMessage);

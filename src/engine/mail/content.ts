@@ -6,11 +6,8 @@ import { markInline } from "../../common/html/shownPictures";
 import { ownAddresses } from "../../common/identities";
 import type { Attachment, EmailAddress, MessageBody, MessageSummary } from "../../common/records/messages";
 import type { MessageContent } from "../../common/records/requests";
-import type { MailDb } from "../../core/mailDb";
-import { messageIdsIn } from "../../core/mime/messageId";
 import { isSigned, isUnexamined } from "../../core/secure/alteredText";
 import { needsReread, quotableBody } from "../../core/secure/quotableBody";
-import { visibleThread } from "../../core/visibleThread";
 import type { EngineContext } from "../context";
 import { withoutHangingHtml } from "./plainOnly";
 
@@ -65,21 +62,15 @@ export async function loadContentToRead(
   id: string,
   withHeavyFormatting: boolean,
 ): Promise<MessageContent> {
+  const { store, workers } = context;
   const content = await loadMessageContent(context, id, withHeavyFormatting);
-  return content.body ? { ...content, answered: getAnswered(context.store, content.body) } : content;
-}
-
-function getAnswered(store: MailDb, { messageId, headers }: MessageBody): MessageContent["answered"] {
-  const message = store.getMessage(messageId);
-  const answeredId = messageIdsIn([headers.references, headers["in-reply-to"]].join(" ")).at(-1);
-  if (!message || !answeredId) return undefined;
-  const copies = store
-    .listByMessageId(message.accountId, answeredId)
-    .filter(({ threadId }) => threadId === message.threadId);
-  const roleOf = (folderId: string) => store.getFolder(folderId)?.role;
-  const shown = visibleThread([message, ...copies], roleOf, messageId).find(({ id }) => id !== messageId);
-  const body = shown && store.getBody(shown.id);
-  return body ? { html: body.html, text: body.text } : undefined;
+  const answered = content.body && store.findAnswered(content.body);
+  if (!answered) return content;
+  const stored = store.getBody(answered.id);
+  if (stored) return { ...content, answered: { html: stored.html, text: stored.text } };
+  // An earlier version stored only the answer, or the connection was lost after that.
+  workers.get(answered.accountId)?.fetchAnswered(content.body!);
+  return content;
 }
 
 /** Loads a message that a new letter quotes. If an earlier version stored it, it may have to be downloaded again. */

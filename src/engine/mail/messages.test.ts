@@ -147,16 +147,20 @@ it("a message whose reading failed is read again when it is opened, but not twic
 });
 
 it("an answer comes with the mail that it answers while the conversation shows both", async () => {
-  const { store, engine } = program;
+  const { store, context, engine } = program;
   const { messageId } = store.getMessage("me1")!;
   const setBody = (id: string, text: string, headers = {}) =>
     store.setBody({ messageId: id, text, html: null, headers, auth: { ...UNKNOWN_AUTH } });
-  setBody("me1", "When?");
+  const fetchAnswered = () => setBody("me1", "When?");
+  context.workers.set("me", { fetchAnswered, stop: async () => {} } as unknown as AccountSyncWorker);
   setBody("me2", "On Friday.", { "in-reply-to": `<${messageId}>` });
   const answered = async () => (await engine.messages.body("me2")).answered;
   expect(await answered()).toBeUndefined();
   store.joinConversation(store.getMessage("me2")!, [messageId!]);
+  // Only the answer was stored. The rest is there the next time.
+  expect(await answered()).toBeUndefined();
   expect(await answered()).toEqual({ text: "When?", html: null });
+  context.workers.clear();
   engine.messages.trash(["me1"]);
   expect(await answered()).toBeUndefined();
 });

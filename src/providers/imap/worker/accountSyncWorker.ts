@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Account, Folder } from "../../../common/records/accounts";
 import type { HeaderMap } from "../../../common/records/categories";
-import type { MessageSummary } from "../../../common/records/messages";
+import type { MessageBody, MessageSummary } from "../../../common/records/messages";
 import type { CapabilityFlags, UidFilter, UidListing } from "../../../common/records/sync";
 import { nowIso } from "../../../core/ids";
 import type { MailDb } from "../../../core/mailDb";
@@ -235,6 +235,10 @@ export class AccountSyncWorker {
   /** Downloads and keeps one message's body. `skipsListRefresh` is for bulk downloads: the lists are not refreshed. */
   fetchBody(messageId: string, options?: { skipsListRefresh: boolean }): Promise<void> {
     return this.bodies.fetch(messageId, options);
+  }
+
+  fetchAnswered(answer: MessageBody): void {
+    this.bodies.fetchAnswered(answer);
   }
 
   replayOutbox(): Promise<void> {

@@ -110,17 +110,16 @@ export class BodyDownloads {
       if (bytes) await this.storeAttachment(id, attachmentId, filename, bytes);
     }
     db.joinConversation(message, [...content.references, content.inReplyTo ?? ""]);
-    if (content.inReplyTo && !skipsListRefresh) this.fetchAnswered(content.inReplyTo);
+    if (!skipsListRefresh) this.fetchAnswered(body);
     this.recordCorrespondents(message, folder);
     if (downloaded.isMdn) await recordReadReceipt(this.context, downloaded.raw);
     if (!skipsListRefresh) events.onMessagesChanged?.(accountId, folder.id);
   }
 
-  /** The reader needs the answered message to tell which words are new. */
-  private fetchAnswered(rfcId: string): void {
+  /** Starts to download the mail that a message answers. The reader needs it to tell which words are new. */
+  fetchAnswered(answer: MessageBody): void {
     const { db, events, accountId } = this.context;
-    const copies = db.listByMessageId(accountId, rfcId);
-    const answered = copies.find(({ folderId }) => db.getFolder(folderId)?.role === "sent") ?? copies[0];
+    const answered = db.findAnswered(answer);
     if (!answered || answered.bodyCached || answered.size > ANSWERED_BYTES_MAX) return;
     this.fetch(answered.id, { skipsListRefresh: true }).then(
       () => events.onMessagesChanged?.(accountId, answered.folderId),

@@ -91,7 +91,9 @@ export function AccountCard({ account }: { account: Account }) {
         <IdentityList account={account} />
         <TrackingDefaults account={account} />
         {autoDelete === "server" && (
-          <p className="py-3 text-xs text-muted">{t("settings.autoDeleteServer")}</p>
+          <p data-setting="autoDelete" className="py-3 text-xs text-muted">
+            {t("settings.autoDeleteServer")}
+          </p>
         )}
         {(autoDelete === "on" || autoDelete === "off") && (
           <SettingSwitch

@@ -120,8 +120,8 @@ export function recipientsOf({ to, cc, bcc }: Pick<Draft, "to" | "cc" | "bcc">):
   return [...new Set(addresses)].filter(Boolean);
 }
 
-/** Many servers accept no more at once. */
-const RECIPIENTS_MAX = 500;
+/** Every server must accept as many at once, and some refuse the rest. */
+const RECIPIENTS_BATCH = 100;
 
 /**
  * Groups of recipients that get the same message. An encrypted one names the keys that open it, so each hidden
@@ -129,7 +129,7 @@ const RECIPIENTS_MAX = 500;
  */
 function recipientGroups(draft: Draft): string[][] {
   const all = recipientsOf(draft);
-  if (!draft.secure?.encrypt || draft.secure.mode === "none") return chunk(all, RECIPIENTS_MAX);
+  if (!draft.secure?.encrypt || draft.secure.mode === "none") return chunk(all, RECIPIENTS_BATCH);
   const open = recipientsOf({ ...draft, bcc: [] });
   const hidden = all.slice(open.length);
   return [open, ...hidden.map((address) => [address])].filter((group) => group.length > 0);

@@ -771,6 +771,7 @@ const LINES = ["Do we meet on Monday?", "Who brings cake?", "", "Bob"];
 test.each([
   ["plain text", { html: null, text: `${LINES.join("\n")}\n` }],
   ["line breaks", { html: LINES.join("<br>"), text: null }],
+  ["numbered questions", { html: `<ol><li>${LINES[0]}<li>${LINES[1]}</ol>Bob`, text: null }],
 ])("a mail can be answered between its lines: %s", async (_, body) => {
   await open();
   const { store, engine } = core.program;
@@ -788,7 +789,7 @@ test.each([
     await editor()
       .getByText(question!)
       .click({ position: { x: 20, y: 8 } });
-    for (const key of ["End", "Enter"]) await page.keyboard.press(key);
+    for (const key of ["Enter", "Backspace", "End", "Enter"]) await page.keyboard.press(key);
     await page.keyboard.type(answer!);
   }
   // A quote of one's own goes on in the next line.
@@ -799,7 +800,7 @@ test.each([
   await page.keyboard.press("Control+Enter");
   await expect.poll(() => asked("compose:send")).toHaveLength(1);
   expect((await lastDraft("compose:send")).text).toMatch(
-    /^> One\n> two\n[\s\S]*wrote:\n> Do we meet on Monday\?\nYes\n> Who brings cake\?\nMe\n(?:>\n)?> Bob$/,
+    /^> One\n> two\n[\s\S]*wrote:\n> (?:1\. )?Do we meet on Monday\?\nYes\n> (?:2\. )?Who brings cake\?\nMe\n(?:>\n)?> Bob$/,
   );
 });
 

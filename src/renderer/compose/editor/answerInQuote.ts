@@ -1,11 +1,15 @@
 import { type Editor, Extension } from "@tiptap/core";
+import { closeHistory } from "@tiptap/pm/history";
 import type { Node } from "@tiptap/pm/model";
-import { TextSelection } from "@tiptap/pm/state";
+import { type Selection, TextSelection } from "@tiptap/pm/state";
 import { headsQuote } from "../../../common/quotes/lines";
 
 /** Whether a block belongs to a quoted mail, which stands below a line such as "On … wrote:". */
 const isBelowHeading = (doc: Node, index: number) =>
   doc.children.slice(0, index).some(({ firstChild }) => headsQuote(firstChild?.textContent ?? ""));
+
+/** Where Enter in a quote has put the cursor, until it moves. */
+const newLines = new WeakSet<Selection>();
 
 /**
  * Enter in a quoted mail begins a line outside the quote. An answer between the quoted lines would otherwise look like the
@@ -14,24 +18,48 @@ const isBelowHeading = (doc: Node, index: number) =>
 function answerInQuote(editor: Editor): boolean {
   const { selection, doc, schema, tr } = editor.state;
   if (!(selection instanceof TextSelection) || !selection.$cursor) return false;
-  if (!editor.isActive("blockquote") || editor.isActive("listItem") || editor.isActive("table")) return false;
-  const { pos, nodeBefore, nodeAfter } = selection.$cursor;
-  if (!isBelowHeading(doc, selection.$cursor.index(0))) return false;
+  if (!editor.isActive("blockquote") || editor.isActive("table")) return false;
+  const { $cursor } = selection;
+  const { pos, depth, nodeBefore, nodeAfter } = $cursor;
+  if (!isBelowHeading(doc, $cursor.index(0))) return false;
+  const list = editor.isActive("listItem") ? $cursor.node(-2) : null;
+  // An item can't begin with the rest of a list in it.
+  if (list && ($cursor.node(-1).childCount > 1 || $cursor.node(-3).type.name !== "blockquote")) return false;
   const isBreak = (node: Node | null) => node?.type.name === "hardBreak";
   const at = isBreak(nodeBefore) ? pos - 1 : pos;
   tr.delete(at, isBreak(nodeAfter) ? pos + 1 : pos);
   const { parent, parentOffset } = tr.doc.resolve(at);
-  if (parentOffset < parent.content.size) tr.split(at);
+  const isSplit = parentOffset < parent.content.size;
+  if (isSplit) tr.split(at);
   const isLineAbove = parentOffset > 0;
   const line = isLineAbove ? tr.doc.resolve(at).after() : at - 1;
   tr.replaceWith(line, isLineAbove ? line : line + 2, schema.nodes.paragraph!.create());
   tr.setSelection(TextSelection.create(tr.doc, line + 1));
   tr.lift(tr.selection.$from.blockRange()!, 0);
-  editor.view.dispatch(tr.scrollIntoView());
+  // The items below keep their numbers.
+  const next = $cursor.index(-2) + (isSplit ? 0 : 1);
+  if (list?.type.name === "orderedList" && next < list.childCount)
+    tr.setNodeAttribute(tr.selection.$from.after() + depth - 3, "start", list.attrs.start + next);
+  editor.view.dispatch(closeHistory(tr).scrollIntoView());
+  newLines.add(editor.state.selection);
   return true;
+}
+
+/**
+ * Backspace right after that Enter undoes it, and later it joins the line to the quote's last one. Below a nested quote or a
+ * list, the toolkit would only move the line into the quote and out again.
+ */
+function takeBackAnswer({ state: { doc, selection }, commands }: Editor): boolean {
+  if (newLines.has(selection)) return commands.undo();
+  const { $from } = selection;
+  const isBelowQuote = $from.depth === 1 && doc.maybeChild($from.index(0) - 1)?.type.name === "blockquote";
+  return isBelowQuote && commands.joinTextblockBackward();
 }
 
 export const AnswerInQuote = Extension.create({
   name: "answerInQuote",
-  addKeyboardShortcuts: () => ({ Enter: ({ editor }) => answerInQuote(editor) }),
+  addKeyboardShortcuts: () => ({
+    Enter: ({ editor }) => answerInQuote(editor),
+    Backspace: ({ editor }) => takeBackAnswer(editor),
+  }),
 });

@@ -117,6 +117,9 @@ describe("lines", () => {
     ["2026年3月3日(火) 10:12 Ann <ann@example.org>：", true],
     ["Am 03.03.2026 um 10:12 schrieb Ann:", true],
     ["W dniu 3.03.2026 Ann napisał(a):", true],
+    ['03.03.2026, 10:12, "Ann" <ann@example.org>:', true],
+    ["---- On Tue, 3 Mar 2026 10:12:13 +0100 Ann <ann@example.org> wrote ----", true],
+    ["Please write to ann@example.org:", false],
   ])("attribution: %s", (line, expected) => expect(isAttribution(line)).toBe(expected));
 
   test("dividers, header blocks and footers", () => {
@@ -125,6 +128,10 @@ describe("lines", () => {
     expect(headerBlockAt(["*From:* Ann", "Sent: x", "To: y", "Subject: z", "old"], 0)).toBe(3);
     expect(headerBlockAt(["De : Ann", "To: y"], 0)).toBe(-1);
     expect(headerBlockAt(["보낸 사람: Ann", "날짜: x", "제목: y"], 0)).toBe(2);
+    expect(headerBlockAt(["Gesendet: x", "Von: Ann <a@b.c>", "An: y", "Betreff: z", "Datum: old"], 0)).toBe(
+      3,
+    );
+    expect(headerBlockAt(["Date: Monday", "From: Berlin", "To: Rome"], 0)).toBe(-1);
     expect(isOriginal("-----Original Message-----")).toBe(true);
     expect(isOriginal("-Original Message-")).toBe(false);
     expect(isForwardLine("Begin forwarded message:")).toBe(true);

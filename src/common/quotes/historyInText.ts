@@ -1,5 +1,5 @@
 import type { QuoteAnalysis, QuoteReason } from "../records/quotes";
-import { type Heading, headingAt, SEPARATOR_LINE } from "./lines";
+import { type Heading, headingAt, nextWithText } from "./lines";
 
 /** The quoted history as found, before the text around it has been considered. */
 export interface QuotedHistory extends Omit<QuoteAnalysis, "reason"> {
@@ -36,17 +36,11 @@ function quoteRunEnd(lines: readonly string[], start: number): number {
   return last;
 }
 
-function nextWithText(lines: readonly string[], from: number, step: 1 | -1): number {
-  let i = from;
-  while (i >= 0 && i < lines.length && isBlank(lines[i])) i += step;
-  return i;
-}
-
 function historyEnd(lines: readonly string[], heading: Heading): number {
   if (heading.kind === "tail") return quoteRunEnd(lines, heading.line);
   // An attribution such as "On … wrote:". The sender's own text can follow the mail that it introduces.
   if (heading.kind === "attr") {
-    const next = nextWithText(lines, heading.lastLine + 1, 1);
+    const next = nextWithText(lines, heading.lastLine + 1);
     if (isQuoted(lines[next])) return quoteRunEnd(lines, next);
   }
   return lines.length - 1;
@@ -58,11 +52,7 @@ export function historyInText(text: string): QuotedHistory | undefined {
   const heading = findHeading(lines);
   if (!heading) return undefined;
 
-  let first = heading.line;
-  if (heading.kind === "header") {
-    const above = nextWithText(lines, first - 1, -1);
-    if (above >= 0 && SEPARATOR_LINE.test(lines[above] ?? "")) first = above;
-  }
+  const first = heading.line;
   const last = historyEnd(lines, heading);
 
   const offsetOf = (line: number) => rawLines.slice(0, line).reduce((sum, raw) => sum + raw.length + 1, 0);

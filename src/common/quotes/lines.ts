@@ -16,10 +16,12 @@ const list = (text: string) => text.split("|");
 
 const ATTR_LEAD = /^(?:on|am|le|el|il|em|op|den|dne|w dniu|в|เมื่อ)[\s,]/;
 const JA_DATE_LEAD = /^[0-9]{4}年[0-9]{1,2}月[0-9]{1,2}日/;
+/** A year and a time, in the order of any language. */
+const YEAR_AND_TIME = /^(?=.*20\d\d)(?=.*\d[:.]\d\d)/;
 const startsAttribution = (line: string) =>
   ATTR_LEAD.test(line.toLowerCase().slice(0, 24)) || JA_DATE_LEAD.test(line);
 const ATTR_VERBS = list(
-  "wrote|schrieb|a écrit|escribió|ha scritto|scrisse|escreveu|schreef|skrev|napisał|napisała|napsal|написал|написала|пишет|เขียนว่า|kirjoitti|írta|yazdı|写道|寫道|작성|が書きました",
+  "wrote|schrieb|a écrit|escribió|ha scritto|scrisse|escreveu|schreef|skrev|napisał|napisała|napsal|написал|написала|пишет|pisze|เขียนว่า|kirjoitti|írta|yazdı|写道|寫道|작성|が書きました",
 );
 const ATTR_VERB_END = [...ATTR_VERBS, "napisał(a)", "napsal(a)", "написал(а)"];
 
@@ -30,27 +32,28 @@ const FROM_NAMES = new Set(
 );
 const DATE_NAMES = new Set(
   list(
-    "sent|date|datum|envoyé|enviado|inviato|data|verzonden|skickat|sendt|wysłano|отправлено|дата|gönderildi|tarih|fecha|gesendet|lähetetty|elküldve|ส่งเมื่อ|ส่ง|วันที่|送信日時|日時|日付|发送时间|日期|寄件日期|傳送時間|보낸 날짜|보낸날짜|날짜",
+    "sent|date|datum|dato|envoyé|enviado|enviado el|enviada|enviada em|odesláno|inviato|data|verzonden|skickat|sendt|wysłano|отправлено|дата|gönderildi|tarih|fecha|gesendet|lähetetty|elküldve|ส่งเมื่อ|ส่ง|วันที่|送信日時|日時|日付|发送时间|日期|寄件日期|傳送時間|보낸 날짜|보낸날짜|날짜",
   ),
 );
 const TO_SUBJECT_NAMES = new Set(
   list(
-    "to|à|a|an|para|aan|till|til|do|кому|kime|ถึง|宛先|收件人|收件者|받는 사람|받는사람|cc|subject|objet|betreff|asunto|oggetto|assunto|onderwerp|ämne|emne|temat|тема|konu|เรื่อง|件名|主题|主旨|제목|aihe|tárgy|címzett|vastaanottaja",
+    "to|à|a|an|para|aan|till|til|do|komu|кому|kime|ถึง|宛先|收件人|收件者|받는 사람|받는사람|cc|importance|subject|objet|betreff|asunto|oggetto|assunto|onderwerp|ämne|emne|předmět|temat|тема|konu|เรื่อง|件名|主题|主旨|제목|aihe|tárgy|címzett|vastaanottaja",
   ),
 );
 
 const ORIGINAL_PHRASES = new Set(
   list(
-    "original message|ursprüngliche nachricht|message d'origine|mensaje original|messaggio originale|mensagem original|oorspronkelijk bericht|originalmeddelande|oprindelig meddelelse|opprinnelig melding|wiadomość oryginalna|исходное сообщение|orijinal ileti|ข้อความต้นฉบับ|原始邮件|原始郵件|元のメッセージ|원본 메시지",
+    "original message|original|mail original|původní zpráva|ursprüngliche nachricht|message d'origine|mensaje original|messaggio originale|mensagem original|oorspronkelijk bericht|originalmeddelande|oprindelig meddelelse|opprinnelig melding|wiadomość oryginalna|исходное сообщение|orijinal ileti|ข้อความต้นฉบับ|原始邮件|原始郵件|元のメッセージ|원본 메시지",
   ),
 );
 const FORWARD_PHRASES = new Set(
   list(
-    "forwarded message|begin forwarded message|forwarded message follows|weitergeleitete nachricht|message transféré|mensaje reenviado|messaggio inoltrato|mensagem encaminhada|doorgestuurd bericht|vidarebefordrat meddelande|videresendt meddelelse|videresendt melding|przekazana wiadomość|пересланное сообщение|iletilen mesaj|ข้อความที่ส่งต่อ|転送されたメッセージ|转发的邮件|轉寄的郵件|전달된 메시지",
+    "forwarded message|begin forwarded message|forwarded message follows|weitergeleitete nachricht|message transféré|mensaje reenviado|messaggio inoltrato|mensagem encaminhada|doorgestuurd bericht|vidarebefordrat meddelande|videresendt meddelelse|videresendt melding|przekazana wiadomość|пересланное сообщение|перенаправленное сообщение|iletilen mesaj|ข้อความที่ส่งต่อ|転送されたメッセージ|转发的邮件|转发的消息|轉寄的郵件|전달된 메시지",
   ),
 );
 
-export const SEPARATOR_LINE = /^\s*[-_=]{8,}\s*$/;
+/** A rule, or words between dashes. */
+const DIVIDER = /^\s*[-_=]{2,}/;
 export const FORWARD_SUBJECT = /^\s*(?:fwd?|tr|wg|rv|enc|doorst|vb|pd|пересл|ส่งต่อ|転送|转发)\s*[:：]/i;
 const FOOTER_HINT =
   /unsubscribe|you received this (?:message|email)|to stop receiving|this (?:e-mail|email|message)(?: and any attachments)? (?:is|are|may be) confidential|sent from my|get outlook for|mailing list|ยกเลิกการรับ|配信停止/i;
@@ -83,7 +86,8 @@ function endsWithVerb(lowerLine: string): boolean {
 }
 
 export function isAttribution(line: string): boolean {
-  const text = line.trim();
+  // Some programs put dashes around it. In Hebrew, an invisible mark follows the colon.
+  const text = stripped(line.trim(), "-", "-\u202c");
   if (text.length < ATTRIBUTION_MIN || text.length > LINE_MAX) return false;
   const lower = text.toLowerCase();
   const hasVerbAtEnd = endsWithVerb(lower.slice(-48));
@@ -92,7 +96,14 @@ export function isAttribution(line: string): boolean {
   if (ATTR_LEAD.test(lower.slice(0, 24))) {
     return hasVerbAtEnd || (hasColonAtEnd && ATTR_VERBS.some((verb) => lower.includes(verb)));
   }
-  return hasColonAtEnd && text.includes("@") && JA_DATE_LEAD.test(text);
+  return hasColonAtEnd && text.includes("@") && (JA_DATE_LEAD.test(text) || YEAR_AND_TIME.test(text));
+}
+
+/** The first line with text, from line i on. */
+export function nextWithText(lines: readonly string[], i: number): number {
+  let next = i;
+  while (next < lines.length && !lines[next]!.trim()) next++;
+  return next;
 }
 
 /** The last line of the attribution that starts at line i (it may wrap), else -1. */
@@ -115,21 +126,24 @@ export function attributionAt(lines: readonly string[], i: number): number {
 /** The last line of the header block that starts at line i, else -1. */
 export function headerBlockAt(lines: readonly string[], i: number): number {
   const first = lines[i] ?? "";
-  if (first.length > LINE_MAX || !isField(first, FROM_NAMES)) return -1;
+  if (!isField(first, FROM_NAMES) && !isField(first, DATE_NAMES)) return -1;
   let last = i;
+  let hasSender = false;
   let hasDate = false;
   let hasRecipientOrSubject = false;
-  for (let next = i + 1; next <= i + HEADER_BLOCK_LINES_MAX && next < lines.length; next++) {
-    const line = lines[next] ?? "";
+  for (let next = i; next <= i + HEADER_BLOCK_LINES_MAX && next < lines.length; next++) {
+    const line = lines[next]!;
     if (line.length > LINE_MAX) break;
-    if (isField(line, DATE_NAMES)) hasDate = true;
+    // A ticket, too, begins with a date, "From" and "To", but without an address. A second date belongs to the mail.
+    if (!hasSender && isField(line, FROM_NAMES) && (next === i || line.includes("@"))) hasSender = true;
+    else if (!hasDate && isField(line, DATE_NAMES)) hasDate = true;
     else if (isField(line, TO_SUBJECT_NAMES)) hasRecipientOrSubject = true;
-    else if (hasDate && hasRecipientOrSubject) break;
+    else if (hasSender && hasDate && hasRecipientOrSubject) break;
     // A long field goes on in the next line.
     else continue;
     last = next;
   }
-  return hasDate && hasRecipientOrSubject ? last : -1;
+  return hasSender && hasDate && hasRecipientOrSubject ? last : -1;
 }
 
 /** Whether a line is a divider such as "-----Original Message-----". */
@@ -179,9 +193,9 @@ export interface Heading {
 export function headingAt(lines: readonly string[], i: number): Heading | undefined {
   const line = lines[i] ?? "";
   if (isForwardLine(line)) return { kind: "forward", line: i, lastLine: i };
-  if (isOriginal(line)) return { kind: "header", line: i, lastLine: i };
-  const block = headerBlockAt(lines, i);
+  const block = headerBlockAt(lines, DIVIDER.test(line) ? nextWithText(lines, i + 1) : i);
   if (block >= 0) return { kind: "header", line: i, lastLine: block };
+  if (isOriginal(line)) return { kind: "header", line: i, lastLine: i };
   const attribution = attributionAt(lines, i);
   if (attribution >= 0) return { kind: "attr", line: i, lastLine: attribution };
   return undefined;

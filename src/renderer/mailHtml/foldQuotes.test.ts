@@ -34,6 +34,7 @@ test.each([
   ["nothing", "", "", true],
   ["an answer between the questions", "<p>No.</p>", "", false],
   ["an emoji", "<p>👍</p>", "", false],
+  ["mere question marks", "<p>???</p>", "", false],
   ["a link", "<p>https://example.org/plan</p>", "", false],
   ["a picture", '<p><img src="cid:map"></p>', "", false],
   ["an answer at the end", "", "<p>Mara</p>", false],
@@ -50,6 +51,22 @@ test.each([
 ])("a program added %s", (_, heading, history) => {
   const html = `<p>Yes.</p><div class="gmail_quote">${heading}${history}</div>`;
   expect(splitBody({ html }, { subject: "", answered: { text: ANSWERED } }).fold).toBe(true);
+});
+
+test.each([
+  ["a heading in another language", "<p>Vào Th 6, 15 thg 11, 2019, Mali đã viết:</p>"],
+  [
+    "a heading that begins with the date",
+    "<p>Gesendet: Montag<br>Von: mali@example.org<br>An: Mara<br>Betreff: Reise</p>",
+  ],
+])("a form that somebody filled in below %s is shown", (_, heading) => {
+  const form = (from = "", date = "") =>
+    `<p>Von: ${from}</p><p>Nach: Berlin</p><p>Datum: ${date}</p><p>Danke!</p>`;
+  const fold = (history: string) => {
+    const html = `<p>Gern.</p><div class="gmail_quote">${heading}${history}</div>`;
+    return splitBody({ html }, { subject: "", answered: { html: form() } }).fold;
+  };
+  expect([fold(form()), fold(form("Rom")), fold(form("", "3. Mai"))]).toEqual([true, false, false]);
 });
 
 test.each(["a", "a: ", "\u0301\u0316", "<http:", "[cid:"])("takes only linear time for many %j", (piece) => {

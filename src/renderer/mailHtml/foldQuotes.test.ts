@@ -47,10 +47,21 @@ test.each([
 test.each([
   ["a heading in another language", "<p>Vào Th 6, 15 thg 11, 2019, Mali đã viết:</p>", QUESTIONS.join("")],
   ["a company's warning", `${HEADER}<p>CAUTION: This email comes from outside.</p>`, QUESTIONS.join("")],
+  [
+    "a hint",
+    `${HEADER}<p>You don't often get email from a@b.example. Learn why this is important</p>`,
+    QUESTIONS.join(""),
+  ],
   ["a picture in place of an emoji", HEADER, QUESTIONS.join("").replace("🙂", '<img alt="🙂">')],
 ])("a program added %s", (_, heading, history) => {
   const html = `<p>Yes.</p><div class="gmail_quote">${heading}${history}</div>`;
   expect(splitBody({ html }, { subject: "", answered: { text: ANSWERED } }).fold).toBe(true);
+});
+
+it("shows an answer behind a first question that reads like a company's warning", () => {
+  const question = "Can you open attachments?";
+  expect(split(`${ABOVE}> ${question}\n> Mali`, `${question}\nMali`).fold).toBe(true);
+  expect(split(`${ABOVE}> ${question} No.\n> Mali`, `${question}\nMali`).fold).toBe(false);
 });
 
 test.each([

@@ -42,11 +42,11 @@ export function optimisticChanges(set: SetStore, get: GetStore) {
     const stay = isFiled && spansFolders(view);
     const throughAnchor = messages.slice(0, messages.findIndex((row) => row.id === anchorId) + 1);
     set({
-      beforeRemoval: stay ? null : { activeId: openId, selectedIds },
+      beforeRemoval: stay ? null : { activeId: openId, selectedIds, anchorId },
       messages: stay ? messages : messages.filter((row) => !leaving.has(row.id)),
       activeId,
-      // If the row that the keys go on from is removed, they go on from the one above it.
-      anchorId: stay ? anchorId : (throughAnchor.findLast((row) => !leaving.has(row.id))?.id ?? null),
+      // Keys and Shift go on from the open message. If there is none, they go on from the row above the removed ones.
+      anchorId: activeId ?? throughAnchor.findLast((row) => stay || !leaving.has(row.id))?.id ?? null,
       selectedIds: [],
       scopeAll: null,
       ...(keptOpenMessage && leaving.has(keptOpenMessage.id) ? { keptOpenMessage: null } : {}),

@@ -79,7 +79,7 @@ export interface ViewState {
   /** The open message. */
   activeId: string | null;
   /** What was open and selected before the user's last change removed mail, until another message is opened. */
-  beforeRemoval: Pick<ViewState, "activeId" | "selectedIds"> | null;
+  beforeRemoval: Pick<ViewState, "activeId" | "selectedIds" | "anchorId"> | null;
   /** In the order of selection. */
   selectedIds: string[];
   syncStatus: Record<string, SyncStatus>;

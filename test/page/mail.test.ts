@@ -253,6 +253,14 @@ test("below the list of a small window, there is room for the text of an opened 
   await expect.poll(async () => 600 - (await text.boundingBox())!.y).toBeGreaterThan(120);
 });
 
+test("a small window shows the subject of an opened mail", async () => {
+  await openPage({}, { width: 853, height: 480 });
+  await page.getByRole("row", { name: "สมชาย" }).first().click();
+  await page.frameLocator("article iframe").locator("body").waitFor();
+  await page.waitForTimeout(100);
+  expect(await page.locator("[data-open-mail]").evaluate((pane) => pane.scrollTop)).toBe(0);
+});
+
 test("a mail that is as tall as its window can be read to its end", async () => {
   await open();
   const html = `<style>html, body { height: 100%; overflow: hidden }</style>

@@ -7,8 +7,11 @@ import { ErrorBoundary } from "../ui/ErrorBoundary";
 import { type CardActions, MessageCard } from "./MessageCard";
 import { useThread } from "./useThread";
 
-/** With less of a card in view, the user would see the sender but hardly any text. */
-const READABLE_HEIGHT_MIN = 320;
+/**
+ * With less of a card in view, the user would see the sender but hardly any text. The first card leaves more room for the
+ * subject above it than the others do for earlier messages.
+ */
+const READABLE_HEIGHT_MIN = { first: 270, later: 320 };
 
 const stateAfterOpening = (id: string) => ({ openedId: id, expanded: [id], focusId: id });
 
@@ -40,7 +43,8 @@ export function Conversation({ active }: { active: MessageSummary }) {
     pane.scrollTop = 0;
     if (!card) return;
     const room = pane.getBoundingClientRect().bottom - card.getBoundingClientRect().top;
-    if (room < READABLE_HEIGHT_MIN) return keepAtTop(card, pane);
+    const place = thread[0]?.id === active.id ? "first" : "later";
+    if (room < READABLE_HEIGHT_MIN[place]) return keepAtTop(card, pane);
   }, [active.id, isReady]);
 
   return (

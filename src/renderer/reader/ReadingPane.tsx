@@ -1,6 +1,7 @@
 import { AlarmClock, Mail } from "lucide-react";
 import { useEffect } from "react";
 import type { MessageSummary } from "../../common/records/messages";
+import { useDailyRerender } from "../format/clock";
 import { useT } from "../i18n/useT";
 import { PluginSidebar } from "../plugins/slots";
 import { formatSnoozeTime } from "../snooze/snoozeTimes";
@@ -69,6 +70,7 @@ function OpenMessage({ active }: { active: MessageSummary }) {
 
 function SnoozeStrip({ id, until }: { id: string; until: string }) {
   const t = useT();
+  useDailyRerender();
   return (
     <div className="flex shrink-0 items-center gap-2 border-b bg-caution-soft px-5 py-1 text-sm">
       <AlarmClock aria-hidden className="size-4 text-caution" />

@@ -771,7 +771,7 @@ const LINES = ["Do we meet on Monday?", "Who brings cake?", "", "Bob"];
 test.each([
   ["plain text", { html: null, text: `${LINES.join("\n")}\n` }],
   ["line breaks", { html: LINES.join("<br>"), text: null }],
-  ["numbered questions", { html: `<ol><li>${LINES[0]}<li>${LINES[1]}</ol>Bob`, text: null }],
+  ["numbered questions", { html: `<ol><li>${LINES[0]}<li>${LINES[1]}</ol><p>&nbsp;</p>Bob`, text: null }],
 ])("a mail can be answered between its lines: %s", async (_, body) => {
   await open();
   const { store, engine } = core.program;
@@ -792,6 +792,9 @@ test.each([
     for (const key of ["Enter", "Backspace", "End", "Enter"]) await page.keyboard.press(key);
     await page.keyboard.type(answer!);
   }
+  await editor().getByText("Bob").click();
+  await page.keyboard.press("ArrowUp");
+  await page.keyboard.type("Fine");
   // A quote of one's own goes on in the next line.
   await page.keyboard.press("Control+Home");
   await page.keyboard.type("> One");
@@ -800,7 +803,7 @@ test.each([
   await page.keyboard.press("Control+Enter");
   await expect.poll(() => asked("compose:send")).toHaveLength(1);
   expect((await lastDraft("compose:send")).text).toMatch(
-    /^> One\n> two\n[\s\S]*wrote:\n> (?:1\. )?Do we meet on Monday\?\nYes\n> (?:2\. )?Who brings cake\?\nMe\n(?:>\n)?> Bob$/,
+    /^> One\n> two\n[\s\S]*wrote:\n> (?:1\. )?Do we meet on Monday\?\nYes\n> (?:2\. )?Who brings cake\?\nMe\n(?:>\n)?Fine\n(?:>\n)?> Bob$/,
   );
 });
 

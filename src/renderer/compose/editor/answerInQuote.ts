@@ -1,31 +1,32 @@
-import { type Editor, Extension } from "@tiptap/core";
+import { type Editor, Extension, isNodeActive } from "@tiptap/core";
 import { closeHistory } from "@tiptap/pm/history";
 import type { Node } from "@tiptap/pm/model";
-import { type Selection, TextSelection } from "@tiptap/pm/state";
+import { type EditorState, type Selection, TextSelection, type Transaction } from "@tiptap/pm/state";
 import { headsQuote } from "../../../common/quotes/lines";
 
 /** Whether a block belongs to a quoted mail, which stands below a line such as "On … wrote:". */
 const isBelowHeading = (doc: Node, index: number) =>
   doc.children.slice(0, index).some(({ firstChild }) => headsQuote(firstChild?.textContent ?? ""));
 
+const isBreak = (node: Node | null) => node?.type.name === "hardBreak";
+
 /** Where Enter in a quote has put the cursor, until it moves. */
 const newLines = new WeakSet<Selection>();
 
 /**
- * Enter in a quoted mail begins a line outside the quote. An answer between the quoted lines would otherwise look like the
- * other person's text.
+ * Begins a line outside the quote, for an answer between the lines of a quoted mail. It would otherwise look like the
+ * other person's text. Null if the cursor isn't in a quoted mail.
  */
-function answerInQuote(editor: Editor): boolean {
-  const { selection, doc, schema, tr } = editor.state;
-  if (!(selection instanceof TextSelection) || !selection.$cursor) return false;
-  if (!editor.isActive("blockquote") || editor.isActive("table")) return false;
+function answerInQuote(state: EditorState): Transaction | null {
+  const { selection, doc, schema, tr } = state;
+  if (!(selection instanceof TextSelection) || !selection.$cursor) return null;
+  if (!isNodeActive(state, "blockquote") || isNodeActive(state, "table")) return null;
   const { $cursor } = selection;
   const { pos, depth, nodeBefore, nodeAfter } = $cursor;
-  if (!isBelowHeading(doc, $cursor.index(0))) return false;
-  const list = editor.isActive("listItem") ? $cursor.node(-2) : null;
+  if (!isBelowHeading(doc, $cursor.index(0))) return null;
+  const list = isNodeActive(state, "listItem") ? $cursor.node(-2) : null;
   // An item can't begin with the rest of a list in it.
-  if (list && ($cursor.node(-1).childCount > 1 || $cursor.node(-3).type.name !== "blockquote")) return false;
-  const isBreak = (node: Node | null) => node?.type.name === "hardBreak";
+  if (list && ($cursor.node(-1).childCount > 1 || $cursor.node(-3).type.name !== "blockquote")) return null;
   const at = isBreak(nodeBefore) ? pos - 1 : pos;
   tr.delete(at, isBreak(nodeAfter) ? pos + 1 : pos);
   const { parent, parentOffset } = tr.doc.resolve(at);
@@ -40,8 +41,22 @@ function answerInQuote(editor: Editor): boolean {
   const next = $cursor.index(-2) + (isSplit ? 0 : 1);
   if (list?.type.name === "orderedList" && next < list.childCount)
     tr.setNodeAttribute(tr.selection.$from.after() + depth - 3, "start", list.attrs.start + next);
-  editor.view.dispatch(closeHistory(tr).scrollIntoView());
-  newLines.add(editor.state.selection);
+  return closeHistory(tr).scrollIntoView();
+}
+
+/** The same for text on an empty line of the quote, which many mail programs write as a space. */
+export function answerOnEmptyLine(state: EditorState): Transaction | null {
+  const { parent, nodeBefore, nodeAfter } = state.selection.$from;
+  const isEnd = (node: Node | null) => !node || isBreak(node);
+  const isEmpty = !parent.textContent.trim() || (isEnd(nodeBefore) && isEnd(nodeAfter));
+  return isEmpty ? answerInQuote(state) : null;
+}
+
+function onEnter({ state, view }: Editor): boolean {
+  const answer = answerInQuote(state);
+  if (!answer) return false;
+  view.dispatch(answer);
+  newLines.add(view.state.selection);
   return true;
 }
 
@@ -59,7 +74,7 @@ function takeBackAnswer({ state: { doc, selection }, commands }: Editor): boolea
 export const AnswerInQuote = Extension.create({
   name: "answerInQuote",
   addKeyboardShortcuts: () => ({
-    Enter: ({ editor }) => answerInQuote(editor),
+    Enter: ({ editor }) => onEnter(editor),
     Backspace: ({ editor }) => takeBackAnswer(editor),
   }),
 });

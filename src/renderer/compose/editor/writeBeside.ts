@@ -1,11 +1,17 @@
 import { Extension } from "@tiptap/core";
 import { type EditorState, NodeSelection, Plugin, TextSelection, type Transaction } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
+import { answerOnEmptyLine } from "./answerInQuote";
 import { hasUserContent } from "./hasUserContent";
 
-/** Moves the cursor behind a selected picture, or to a new line below a selected signature. Null if neither is selected. */
-function moveBeside({ selection, schema, doc, tr }: EditorState): Transaction | null {
-  if (!(selection instanceof NodeSelection) || !selection.node.isAtom) return null;
+/**
+ * Moves the cursor behind a selected picture, to a new line below a selected signature, or out of a quoted mail's empty
+ * line. Null if it is at none of these.
+ */
+function moveBeside(state: EditorState): Transaction | null {
+  const { selection, schema, doc, tr } = state;
+  if (!(selection instanceof NodeSelection)) return answerOnEmptyLine(state);
+  if (!selection.node.isAtom) return null;
   if (selection.node.isInline) return tr.setSelection(TextSelection.create(doc, selection.to));
   // In an empty letter, the text goes above the signature.
   const isNew = !hasUserContent(doc) && doc.firstChild?.isTextblock;
@@ -60,7 +66,11 @@ export const WriteBeside = Extension.create({
       props: {
         handlePaste: leaveObject,
         // A key, an input method, and an emoji from the desktop's own picker each begin with another event.
-        handleDOMEvents: { keypress: leaveObject, compositionstart: leaveObject, beforeinput: leaveObject },
+        handleDOMEvents: {
+          keypress: leaveObject,
+          compositionstart: leaveObject,
+          beforeinput: (view, { inputType }) => inputType.startsWith("insert") && leaveObject(view),
+        },
       },
     }),
   ],

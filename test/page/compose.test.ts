@@ -772,6 +772,10 @@ test.each([
   ["plain text", { html: null, text: `${LINES.join("\n")}\n` }],
   ["line breaks", { html: LINES.join("<br>"), text: null }],
   ["numbered questions", { html: `<ol><li>${LINES[0]}<li>${LINES[1]}</ol><p>&nbsp;</p>Bob`, text: null }],
+  [
+    "a question within another",
+    { html: `<ol><li>${LINES[0]}<ul><li>${LINES[1]}</ul></ol><p>&nbsp;</p>Bob`, text: null },
+  ],
 ])("a mail can be answered between its lines: %s", async (_, body) => {
   await open();
   const { store, engine } = core.program;
@@ -803,7 +807,7 @@ test.each([
   await page.keyboard.press("Control+Enter");
   await expect.poll(() => asked("compose:send")).toHaveLength(1);
   expect((await lastDraft("compose:send")).text).toMatch(
-    /^> One\n> two\n[\s\S]*wrote:\n> (?:1\. )?Do we meet on Monday\?\nYes\n> (?:2\. )?Who brings cake\?\nMe\n(?:>\n)?Fine\n(?:>\n)?> Bob$/,
+    /^> One\n> two\n[\s\S]*wrote:\n> (?:1\. )?Do we meet on Monday\?\nYes\n> (?:2\. |- )?Who brings cake\?\nMe\n(?:>\n)?Fine\n(?:>\n)?> Bob$/,
   );
 });
 

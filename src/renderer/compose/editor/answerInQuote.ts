@@ -1,6 +1,6 @@
 import { type Editor, Extension, isNodeActive } from "@tiptap/core";
 import { closeHistory } from "@tiptap/pm/history";
-import type { Node } from "@tiptap/pm/model";
+import { type Node, NodeRange } from "@tiptap/pm/model";
 import { type EditorState, type Selection, TextSelection, type Transaction } from "@tiptap/pm/state";
 import { headsQuote } from "../../../common/quotes/lines";
 
@@ -13,6 +13,20 @@ const isBreak = (node: Node | null) => node?.type.name === "hardBreak";
 /** Where Enter in a quote has put the cursor, until it moves. */
 const newLines = new WeakSet<Selection>();
 
+/** Takes the cursor's line, and what follows it in its item, out of all lists. The items below keep their numbers. */
+function leaveLists(tr: Transaction): void {
+  for (let depth = tr.selection.$from.depth - 1; depth > 0; depth--) {
+    const { $from } = tr.selection;
+    if ($from.node(depth).type.name !== "listItem") continue;
+    const list = $from.node(depth - 1);
+    const next = $from.index(depth - 1) + 1;
+    const end = $from.after(depth);
+    const start = list.attrs.start + next - ($from.index(depth) === 0 ? 1 : 0);
+    tr.lift(new NodeRange($from, tr.doc.resolve(end - 1), depth), depth - 2);
+    if (next < list.childCount) tr.setNodeAttribute(tr.mapping.maps.at(-1)!.map(end) - 1, "start", start);
+  }
+}
+
 /**
  * Begins a line outside the quote, for an answer between the lines of a quoted mail. It would otherwise look like the
  * other person's text. Null if the cursor isn't in a quoted mail.
@@ -22,25 +36,19 @@ function answerInQuote(state: EditorState): Transaction | null {
   if (!(selection instanceof TextSelection) || !selection.$cursor) return null;
   if (!isNodeActive(state, "blockquote") || isNodeActive(state, "table")) return null;
   const { $cursor } = selection;
-  const { pos, depth, nodeBefore, nodeAfter } = $cursor;
+  const { pos, nodeBefore, nodeAfter } = $cursor;
   if (!isBelowHeading(doc, $cursor.index(0))) return null;
-  const list = isNodeActive(state, "listItem") ? $cursor.node(-2) : null;
-  // An item can't begin with the rest of a list in it.
-  if (list && ($cursor.node(-1).childCount > 1 || $cursor.node(-3).type.name !== "blockquote")) return null;
   const at = isBreak(nodeBefore) ? pos - 1 : pos;
   tr.delete(at, isBreak(nodeAfter) ? pos + 1 : pos);
   const { parent, parentOffset } = tr.doc.resolve(at);
-  const isSplit = parentOffset < parent.content.size;
-  if (isSplit) tr.split(at);
   const isLineAbove = parentOffset > 0;
+  const isAboveItem = !isLineAbove && $cursor.index(-1) === 0 && $cursor.node(-1).type.name === "listItem";
+  if (parentOffset < parent.content.size) tr.split(at, isAboveItem ? 2 : 1);
   const line = isLineAbove ? tr.doc.resolve(at).after() : at - 1;
   tr.replaceWith(line, isLineAbove ? line : line + 2, schema.nodes.paragraph!.create());
   tr.setSelection(TextSelection.create(tr.doc, line + 1));
+  leaveLists(tr);
   tr.lift(tr.selection.$from.blockRange()!, 0);
-  // The items below keep their numbers.
-  const next = $cursor.index(-2) + (isSplit ? 0 : 1);
-  if (list?.type.name === "orderedList" && next < list.childCount)
-    tr.setNodeAttribute(tr.selection.$from.after() + depth - 3, "start", list.attrs.start + next);
   return closeHistory(tr).scrollIntoView();
 }
 

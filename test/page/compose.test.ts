@@ -287,7 +287,7 @@ test("a send that fails says why and leaves the message as it was", async () => 
 test("recipients come from a pasted list and from the address book", async () => {
   await compose();
   await to().focus();
-  await paste(`data.setData("text", "Ann <ann@x.example>, bob@x.example")`);
+  await paste(`data.setData("text", "Ann <ann@x.example>\\nBob Ray\\tbob@x.example")`);
   await to().pressSequentially("jon");
   await page.getByRole("option", { name: "Jonas Berg" }).waitFor();
   await page.keyboard.press("Enter");

@@ -94,7 +94,8 @@ export function useAddressEntry(
   };
 
   const onPaste = (event: ClipboardEvent) => {
-    const pasted = event.clipboardData.getData("text");
+    // In a copied table, names and addresses stand side by side.
+    const pasted = event.clipboardData.getData("text").replaceAll("\t", " ");
     const addresses = parseAddresses(text + pasted);
     if (addresses.length > 1 || (addresses.length === 1 && /[,;\n\r<]/.test(pasted))) {
       event.preventDefault();

@@ -811,6 +811,16 @@ test.each([
   );
 });
 
+test("Enter on an empty line of a quoted mail begins one line", async () => {
+  await open();
+  const heading = "<p>On Monday, Ann wrote:</p>";
+  await openDraft({ html: `${heading}<blockquote><p>a</p><p></p><p>b</p></blockquote>` });
+  await editor().getByText("b", { exact: true }).click();
+  for (const key of ["ArrowUp", "Enter", "x"]) await page.keyboard.press(key);
+  const html = `${heading}<blockquote><p>a</p></blockquote><p>x</p><blockquote><p>b</p></blockquote>`;
+  await expect.poll(() => lastDraft("compose:saveDraft")).toMatchObject({ html });
+});
+
 test("quoted Hebrew and Arabic keep their direction", async () => {
   await open();
   const line = (text: string) => `<p dir="rtl">${text}</p>`;

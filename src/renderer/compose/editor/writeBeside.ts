@@ -58,7 +58,8 @@ export const WriteBeside = Extension.create({
 
   addKeyboardShortcuts: () => ({
     // Beside a selected signature, the toolkit opens a line by itself.
-    Enter: ({ editor: { state, view } }) => state.selection.$from.parent.inlineContent && leaveObject(view),
+    Enter: ({ editor: { state, view } }) =>
+      state.selection instanceof NodeSelection && state.selection.node.isInline && leaveObject(view),
   }),
 
   addProseMirrorPlugins: () => [

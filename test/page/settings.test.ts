@@ -118,9 +118,12 @@ test("the window follows the transparency slider, and only the final value is sa
   await openSettings();
   await section("Appearance").click();
   const slider = page.getByRole("slider", { name: "Transparency" });
+  await page.clock.install();
+  await page.clock.pauseAt(await page.evaluate(() => Date.now() + 1000));
   for (let level = 59; level >= 20; level -= 13) await slider.fill(String(level));
   expect(await page.evaluate("document.documentElement.style.getPropertyValue('--glass-t')")).toBe("0.2");
   expect(await asked("settings:set")).toEqual([]);
+  await page.clock.resume();
   await expect.poll(() => given("settings:set")).toEqual([{ glassTransparency: 20 }]);
   await slider.fill("40");
   await section("General").click();

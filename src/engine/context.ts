@@ -1,8 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Emit } from "../bridge/contract";
 import { CodedError, Refusal } from "../common/codedError";
-import type { ValuesFor } from "../common/i18n/catalogue";
-import type { MessageKey } from "../common/i18n/english";
+import type { Translate } from "../common/i18n/catalogue";
 import { translate } from "../common/i18n/translate";
 import type { Account } from "../common/records/accounts";
 import type { MessageSummary } from "../common/records/messages";
@@ -187,9 +186,8 @@ export class EngineContext {
   }
 
   /** A text in the user's language. */
-  translate<Key extends MessageKey>(key: Key, ...values: ValuesFor<Key>): string {
-    return translate(this.store.getSettings().locale, key, ...values);
-  }
+  readonly translate: Translate = (key, ...values) =>
+    translate(this.store.getSettings().locale, key, ...values);
 
   /** Asks where to save a file; null if the user cancels. */
   async chooseSavePath(options: Parameters<Desktop["dialogs"]["chooseSavePath"]>[0]): Promise<string | null> {

@@ -175,7 +175,7 @@ export class Program {
       quit: () => void this.quit(),
       settings: () => store.getSettings(),
       saveSettings: (patch) => store.setSettings(patch),
-      translate: (...text) => context.translate(...text),
+      translate: context.translate,
       unreadCount: () => this.countUnreadInboxMail(),
       loginCommand: this.canStartAtLogin ? () => [...desktop.installer.loginCommand(), ...dataFolder] : null,
       automated: env.automated,

@@ -31,7 +31,7 @@ export class SendOutcomes implements EngineService {
       error,
       ...codeAndDetailOf(failure),
     });
-    const reason = failureText((key, ...values) => this.context.translate(key, ...values), failure) ?? error;
+    const reason = failureText(this.context.translate, failure) ?? error;
     const body = this.context.translate("send.failed", {
       subject: this.subjectOrPlaceholder(draft.subject),
       error: reason,

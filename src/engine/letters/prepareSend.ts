@@ -120,8 +120,8 @@ export function recipientsOf({ to, cc, bcc }: Pick<Draft, "to" | "cc" | "bcc">):
   return [...new Set(addresses)].filter(Boolean);
 }
 
-/** Every server must accept as many at once, and some refuse the rest. */
-const RECIPIENTS_BATCH = 100;
+/** Many web hosters take no more at once, and refuse the rest. */
+const RECIPIENTS_BATCH = 50;
 
 /**
  * Groups of recipients that get the same message. An encrypted one names the keys that open it, so each hidden
@@ -132,7 +132,7 @@ function recipientGroups(draft: Draft): string[][] {
   if (!draft.secure?.encrypt || draft.secure.mode === "none") return chunk(all, RECIPIENTS_BATCH);
   const open = recipientsOf({ ...draft, bcc: [] });
   const hidden = all.slice(open.length);
-  return [open, ...hidden.map((address) => [address])].filter((group) => group.length > 0);
+  return [...chunk(open, RECIPIENTS_BATCH), ...hidden.map((address) => [address])];
 }
 
 const newTrackedRecipient = (email: string): TrackedRecipient => ({

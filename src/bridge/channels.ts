@@ -17,7 +17,6 @@ export const EVENT_CHANNELS = [
   "send:left",
   "send:sent",
   "send:rejected",
-  "send:partial",
   "send:failed",
   "delete:failed",
   "compose:finish",

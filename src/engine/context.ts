@@ -6,7 +6,7 @@ import { translate } from "../common/i18n/translate";
 import type { Account } from "../common/records/accounts";
 import type { MessageSummary } from "../common/records/messages";
 import type { AppSettings } from "../common/records/settings";
-import type { AcceptedDelivery, SendPartial, SendRejection, SyncStatus } from "../common/records/sync";
+import type { AcceptedDelivery, SendRejection, SyncStatus } from "../common/records/sync";
 import type { TrackedMessage, TrackedRecipient } from "../common/records/tracking";
 import type { AppLock } from "../core/lock/appLock";
 import type { MailDb } from "../core/mailDb";
@@ -151,10 +151,8 @@ export interface EngineService {
   onReadStatusChanged?(tracked: TrackedMessage, recipient: TrackedRecipient): void;
   /** The server has accepted a message, for all its recipients or for one of them. */
   onSent?(accountId: string, delivery: AcceptedDelivery): void;
-  /** The server has refused a message as a whole. */
+  /** The server has refused a message, for some or all of its recipients. */
   onSendRejected?(accountId: string, rejection: SendRejection): void;
-  /** The server has refused some recipients. The others get the message. */
-  onSendPartial?(accountId: string, partial: SendPartial): void;
 }
 
 /** The calls that don't return anything. */

@@ -876,6 +876,22 @@ test("a message is shown as waiting only while it is waiting", async () => {
   expect(await page.getByText(/^Not sent yet/).count()).toBe(0);
 });
 
+test("a letter that the server refused for many people says so briefly, and can be opened", async () => {
+  await open();
+  const { context, engine } = core.program;
+  const to = Array.from({ length: 150 }, (_, at) => ({ name: "", email: `p${at}@x.example` }));
+  await engine.compose.saveDraft({ ...engine.compose.newDraft("a1"), id: "party", to, subject: "Party" });
+  const rejected = to.map(({ email }) => email);
+  const rejection = { draftId: "party", messageId: "party@x.example", sizeBytes: 1, limitBytes: null };
+  const reason = { reason: "rejected", detail: "550 Limit exceeded", isPartial: true } as const;
+  context.notifyServices("onSendRejected", "a1", { ...rejection, ...reason, rejected });
+  await page.getByText('"Party" was sent, but the server refused 150 people.').waitFor();
+  await tool("Open draft").click();
+  await page
+    .getByText(/^The server refused this email for 150 people\. .* \(550 Limit exceeded\)$/)
+    .waitFor();
+});
+
 test("a letter that doesn't fit on the disk is lost at a quit only if the user agrees", async () => {
   await compose();
   const { store, unfinishedLetters } = core.program;

@@ -54,9 +54,8 @@ export interface ComposeEvents {
   "send:left": { draftId: string; accountId: string };
   /** The outgoing server has accepted the letter. */
   "send:sent": { draftId: string; accountId: string };
-  /** The outgoing server refused the letter, which is a draft again. */
+  /** The outgoing server refused the letter, which is a draft again, addressed to those who didn't get it. */
   "send:rejected": { draftId: string; subject: string; error: SendErrorNote };
-  "send:partial": { accountId: string; subject: string; rejected: string[] };
   /** The letter failed before it reached the outbox, and is still a draft. */
   "send:failed": { draftId: string; subject: string; error: string; code?: string; detail?: string };
   /** The size limit for an account's letters has become known or has changed. */

@@ -36,6 +36,10 @@ export interface SendErrorNote {
   kind: "rejected" | "too-big" | "interrupted";
   /** The refused addresses; only for "rejected". */
   recipients?: string[];
+  /** The other recipients have got the letter. */
+  isPartial?: boolean;
+  /** The server's reply; only for "rejected". */
+  detail?: string;
   at: string;
   sizeBytes: number;
   limitBytes: number | null;

@@ -1,4 +1,5 @@
 import type { MessageFlags } from "./messages";
+import type { SmtpSendResult } from "./sync";
 
 export interface SendEnvelope {
   from: string;
@@ -70,12 +71,14 @@ export const withEntries = <T extends MailLists>(payload: T, entries: readonly M
 export interface SendPayload {
   kind: "send";
   envelope: SendEnvelope;
-  /** Set on the last part of a message only. */
+  /** Set on one part of a message only. A finished part passes it on. */
   draftId: string | null;
   /** Also in a header of the message, so that its copies in Sent can be found. */
   sendId: string;
   /** The message was transmitted and the server didn't refuse it, so it may have arrived. */
   begun?: boolean;
+  /** Whom the server refused in parts that are finished, and why. */
+  refused?: SmtpSendResult;
 }
 
 /** Adds the copy of a sent message to the Sent folder. */
@@ -84,7 +87,7 @@ export interface FileSentPayload {
   folderId: string;
   messageId: string;
   sendId: string;
-  /** How many send rows were queued with it. */
+  /** How many send rows were queued with it, without those that the server refused. */
   parts: number;
 }
 

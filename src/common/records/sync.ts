@@ -105,7 +105,7 @@ export interface SmtpSendResult {
   detail: string;
 }
 
-/** A message that the server refused as a whole. */
+/** A message that the server refused. Its draft is addressed to those who didn't get it. */
 export interface SendRejection {
   draftId: string | null;
   messageId: string;
@@ -116,22 +116,16 @@ export interface SendRejection {
   reason?: "rejected";
   /** The refused addresses; only with a reason. */
   rejected?: string[];
+  /** The other recipients have got the message. */
+  isPartial?: boolean;
 }
 
 /** A delivery that the server accepted: a message to all its recipients, or to some of them. */
 export interface AcceptedDelivery {
   messageId: string;
-  /** Set on a message's last delivery only. */
+  /** Set once everybody has got the message. */
   draftId: string | null;
   recipients: string[];
-}
-
-/** Some recipients were refused, the others get the message. */
-export interface SendPartial {
-  messageId: string;
-  draftId: string | null;
-  rejected: string[];
-  detail: string;
 }
 
 /** A change that did not happen on the server. */

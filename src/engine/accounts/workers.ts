@@ -56,7 +56,6 @@ function eventsOf(context: EngineContext): SyncWorkerEvents {
       context.notifyServices("onReadStatusChanged", tracked, recipient),
     onSent: (accountId, delivery) => context.notifyServices("onSent", accountId, delivery),
     onSendRejected: (accountId, rejection) => context.notifyServices("onSendRejected", accountId, rejection),
-    onSendPartial: (accountId, partial) => context.notifyServices("onSendPartial", accountId, partial),
     onStatus: (accountId, report) => context.setSyncStatus(accountId, report),
     // Despite its name, `delete:failed` also reports moves and flag changes that failed.
     onChangeFailed: (accountId, failure) => emit("delete:failed", { accountId, ...failure }),

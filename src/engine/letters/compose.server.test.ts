@@ -413,8 +413,7 @@ describe("sending", () => {
     const you = servers.addUser();
     const { compose, tracking } = program.engine;
     await compose.send(write({ to: [...to(you.email), ...to("refused@elsewhere.test")] }));
-    const partial = await eventually(() => program.payloads("send:partial")[0]);
-    expect(partial).toMatchObject({ subject: "Plans", rejected: ["refused@elsewhere.test"] });
+    await eventually(() => program.payloads("send:rejected")[0]);
     expect(tracking.list()[0]!.recipients.map(({ email }) => email)).toEqual([you.email]);
   });
 

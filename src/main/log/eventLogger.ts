@@ -21,9 +21,11 @@ export function createEventLogger(log: Log): <E extends EventName>(name: E, payl
     "send:failed": ({ error, code }) =>
       log.write("error", "send", `send failed before it left: ${failureNote({ code, message: error })}`),
     "send:rejected": ({ error }) =>
-      log.write("warn", "send", `server refused the message (${error.kind}); back in Drafts`),
-    "send:partial": ({ rejected }) =>
-      log.write("warn", "send", `sent, but ${rejected.length} recipient(s) refused`),
+      log.write(
+        "warn",
+        "send",
+        `server refused ${error.isPartial ? "some recipients" : "the message"} (${error.kind}); back in Drafts`,
+      ),
     "delete:failed": ({ change, count, gaveUp, detail }) => {
       const outcome = gaveUp ? " (gave up, shown again)" : " (retrying)";
       const done = change ? { move: "moved", setFlags: "marked" }[change] : "deleted";

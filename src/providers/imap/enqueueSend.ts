@@ -1,6 +1,6 @@
 import type { SendEnvelope } from "../../common/records/outbox";
 import type { MailDb } from "../../core/mailDb";
-import { findQueuedSend, removeQueuedSend } from "./queuedSend";
+import { findQueuedSend } from "./queuedSend";
 
 interface SendPart {
   /** The complete MIME message. */
@@ -65,14 +65,15 @@ export function cancelQueuedSend(
   db: Pick<MailDb, "listOutbox" | "removeOutbox" | "transaction">,
   draftId: string,
 ): string | null {
-  // Only the last part names the draft.
-  const last = db.listOutbox().find(({ payload }) => payload?.kind === "send" && payload.draftId === draftId);
-  if (last?.payload?.kind !== "send") return null;
-  const { messageId } = last.payload.envelope;
-  const send = findQueuedSend(db, last.accountId, messageId);
-  const hasBegun = send.parts.some(({ payload }) => payload.begun);
-  const isWhole = send.sentCopy?.payload.parts === send.parts.length;
-  if (hasBegun || !isWhole) return null;
-  db.transaction(() => removeQueuedSend(db, send));
+  // Only one part names the draft.
+  const part = db.listOutbox().find(({ payload }) => payload?.kind === "send" && payload.draftId === draftId);
+  if (part?.payload?.kind !== "send") return null;
+  const { messageId } = part.payload.envelope;
+  const { parts, sentCopy } = findQueuedSend(db, part.accountId, messageId);
+  const hasBegun = parts.some(({ payload }) => payload.begun);
+  if (hasBegun || sentCopy?.payload.parts !== parts.length) return null;
+  db.transaction(() => {
+    for (const { id } of [...parts, sentCopy]) db.removeOutbox(id);
+  });
   return messageId;
 }

@@ -51,8 +51,8 @@ export function sizeRejection(error: unknown): { limitBytes: number | null } | n
 }
 
 /**
- * Whether the server refused the sender's address. Most servers don't do so until the first recipient is given,
+ * Whether a reply refuses the sender's address. Most servers don't do so until the first recipient is given,
  * so it looks as if they refused the recipient.
  */
-export const isSenderRefused = (error: unknown): boolean =>
-  /\bsender address\b|\bas this sender\b/i.test(errorFields(error).response);
+export const isSenderRefused = (reply: string): boolean =>
+  /\bsender address\b|\bas this sender\b/i.test(reply);

@@ -1,3 +1,4 @@
+import { refusedPeople } from "../../common/i18n/refusalText";
 import { t } from "../i18n/t";
 import { explainError } from "./explainError";
 import type { ViewState } from "./state";
@@ -46,14 +47,10 @@ export function subscribeToSending(get: GetStore): void {
   });
   mail.on("send:counting", ({ draftId, undoUntil }) => get().showSendUndo(draftId, undoUntil));
   mail.on("send:rejected", ({ draftId, subject, error }) => {
-    const text =
-      error.kind === "rejected"
-        ? t("send.rejectedBack", { subject: subjectOrNone(subject), who: error.recipients?.join(", ") ?? "" })
-        : t("size.backToDrafts", { subject: subjectOrNone(subject) });
+    const values = { subject: subjectOrNone(subject), who: refusedPeople(t, error) };
+    const refusal = error.isPartial ? "send.partial" : "send.rejectedBack";
+    const text = error.kind === "rejected" ? t(refusal, values) : t("size.backToDrafts", values);
     get().showToast(text, openDraftAction(draftId));
-  });
-  mail.on("send:partial", ({ subject, rejected }) => {
-    showToast(t("send.partial", { subject: subjectOrNone(subject), who: rejected.join(", ") }));
     void get().loadTracked();
   });
   mail.on("send:failed", ({ draftId, subject, error: message, ...code }) => {

@@ -5,7 +5,7 @@ import { WorkersMailbox } from "../../../../test/fixtures/workersMailbox";
 import { CuttableRelay } from "../../../../test/servers/cuttableRelay";
 import { appendMessage, readMailbox } from "../../../../test/servers/readMailbox";
 import { StubbornServer } from "../../../../test/servers/stubbornServer";
-import type { SendPartial, SendRejection } from "../../../common/records/sync";
+import type { SendRejection } from "../../../common/records/sync";
 import { enqueueSend } from "../enqueueSend";
 
 const mailbox = new WorkersMailbox();
@@ -29,8 +29,9 @@ async function send(
   body?: string,
   from = mailbox.user.email,
 ): Promise<void> {
-  const draft = { id: "draft", accountId: "me", remoteDraftId: null, updatedAt: "2024-01-01T00:00:00.000Z" };
-  db.saveDraft(draft as Parameters<typeof db.saveDraft>[0]);
+  const to = recipients.flat().map((email) => ({ name: "", email }));
+  const draft = { id: "draft", accountId: "me", to, cc: [], bcc: [], remoteDraftId: null, updatedAt: "" };
+  db.saveDraft(draft as unknown as Parameters<typeof db.saveDraft>[0]);
   await enqueueSend(db, {
     accountId: "me",
     parts: recipients.map((to) => ({
@@ -46,8 +47,8 @@ async function send(
 }
 
 it("delivers to the other recipients when one is refused", async () => {
-  const partial: SendPartial[] = [];
-  const test = await start({ events: { onSendPartial: (_, notice) => partial.push(notice) } });
+  const rejected: SendRejection[] = [];
+  const test = await start({ events: { onSendRejected: (_, rejection) => rejected.push(rejection) } });
   const [one, two] = [servers.addUser(), servers.addUser()];
   const refused = "refused@example.test";
   await send(test, [[one.email], [two.email], [refused]]);
@@ -55,10 +56,10 @@ it("delivers to the other recipients when one is refused", async () => {
   for (const each of [one, two]) {
     await eventually(async () => (await readMailbox(servers, each, "INBOX")).length === 1);
   }
-  expect(partial).toMatchObject([{ messageId: "plans@x", draftId: "draft", rejected: [refused] }]);
+  expect(rejected).toMatchObject([{ messageId: "plans@x", draftId: "draft", rejected: [refused] }]);
   expect(await readMailbox(servers, mailbox.user, "Sent")).toHaveLength(1);
   expect(test.list("sent")).toMatchObject([{ subject: "Plans", flags: { seen: true } }]);
-  expect(test.db.getDraft("draft")).toBeNull();
+  expect(test.db.getDraft("draft")).toMatchObject({ to: [{ email: refused }], cc: [], bcc: [] });
   expect(test.db.countOutbox("me")).toBe(0);
 });
 
@@ -93,10 +94,10 @@ it("sends a letter although an old copy of its draft can't be removed yet", asyn
 it("waits for an unreachable server and then sends once, whatever fails after that", async () => {
   const relay = await new CuttableRelay(servers.ports.submission).start();
   mailbox.closeLater(relay);
-  const onSendPartial = () => {
+  const onSendRejected = () => {
     throw new Error("The listener has a fault");
   };
-  const test = await start({ smtp: relay.port, events: { onSendPartial } });
+  const test = await start({ smtp: relay.port, events: { onSendRejected } });
   const reader = servers.addUser();
   relay.cut();
   await send(test, [[reader.email, "refused@example.test"]]);

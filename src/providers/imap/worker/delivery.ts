@@ -1,7 +1,10 @@
-import { errorFields } from "../../../common/errors";
+import { errorFields, errorText, firstLine } from "../../../common/errors";
+import type { Draft } from "../../../common/records/drafts";
+import type { EmailAddress } from "../../../common/records/messages";
 import type { FileSentPayload, OutboxItem, SendEnvelope, SendPayload } from "../../../common/records/outbox";
 import type { SmtpSendResult } from "../../../common/records/sync";
-import { findQueuedSend } from "../queuedSend";
+import { type FinishedSend, findQueuedSend, removePart } from "../queuedSend";
+import { classifySendError, isSenderRefused, sizeRejection } from "../sendErrors";
 import type { DraftCopies } from "./draftCopies";
 import { isRefusal } from "./errorKinds";
 import type { SentCopies } from "./sentCopies";
@@ -11,8 +14,8 @@ const FILING_ATTEMPTS_MAX = 300;
 
 /** Hands queued messages to the outgoing server, and files their copies in Sent. */
 export class Delivery {
-  /** Outbox rows whose message the outgoing server has accepted, until they are removed. */
-  private readonly accepted = new Set<string>();
+  /** The outgoing server's final answers on outbox rows, until they are removed. */
+  private readonly results = new Map<string, SmtpSendResult>();
   /** True from the first command of a message until the server's reply. */
   isTransmitting = false;
 
@@ -24,15 +27,16 @@ export class Delivery {
 
   /** Sends one part: the message for one group of recipients. */
   async send({ id }: OutboxItem, payload: SendPayload): Promise<void> {
-    if (!this.accepted.has(id)) {
+    let result = this.results.get(id);
+    if (!result) {
       const wasAccepted = this.context.possiblyAccepted.has(id) && (await this.isFiledByServer(payload));
-      const result = wasAccepted ? { rejected: [], detail: "" } : await this.transmit(id, payload.envelope);
-      // The mail is out: later errors must not send it again. Even removing the row can fail, when the disk is full.
-      this.accepted.add(id);
-      this.reportSent(payload, result);
+      result = wasAccepted ? { rejected: [], detail: "" } : await this.transmit(id, payload.envelope);
+      // Later errors must not send it again. Even removing the row can fail, when the disk is full.
+      this.results.set(id, result);
+      if (result.rejected.length < payload.envelope.to.length) this.reportSent(payload, result);
     }
-    await removePartAndDraft(this.context, this.draftCopies, id, payload.draftId);
-    this.accepted.delete(id);
+    await this.finishPart(id, payload, result);
+    this.results.delete(id);
   }
 
   /**
@@ -71,7 +75,8 @@ export class Delivery {
       const isRefused = Boolean(errorFields(error).responseCode);
       // `begun` may stay set, since an earlier try may have succeeded although its reply got lost.
       if (isRefused) tryAndLog(() => db.updateOutboxPayload(rowId, before));
-      throw error;
+      if (!["rejected", "too-big"].includes(classifySendError(error))) throw error;
+      return { rejected: envelope.to, detail: firstLine(errorFields(error).response || errorText(error)) };
     } finally {
       this.isTransmitting = false;
     }
@@ -83,14 +88,54 @@ export class Delivery {
     return payload;
   }
 
-  private reportSent({ draftId, envelope }: SendPayload, result: SmtpSendResult): void {
-    const { events, accountId } = this.context;
-    const { messageId } = envelope;
+  private reportSent(part: SendPayload, { rejected }: SmtpSendResult): void {
+    const { db, events, accountId } = this.context;
+    const { messageId, to: recipients } = part.envelope;
+    const isLast = findQueuedSend(db, accountId, messageId).parts.length === 1;
+    const isComplete = isLast && rejected.length === 0 && !part.refused?.rejected.length;
+    const draftId = isComplete ? part.draftId : null;
     tryAndLog(() => this.sentCopies.onPartSent(messageId));
-    tryAndLog(() => events.onSent?.(accountId, { messageId, draftId, recipients: envelope.to }));
-    if (result.rejected.length > 0) {
-      tryAndLog(() => events.onSendPartial?.(accountId, { messageId, draftId, ...result }));
+    tryAndLog(() => events.onSent?.(accountId, { messageId, draftId, recipients }));
+  }
+
+  /**
+   * Removes a part that the server has accepted or refused. After the last one, the letter's draft is deleted, or goes back to
+   * the user, addressed to those whom the server refused.
+   */
+  private async finishPart(rowId: string, part: SendPayload, result: SmtpSendResult): Promise<void> {
+    const { db } = this.context;
+    const sizeBytes = db.queuedMessageSize(rowId);
+    // In one transaction, since a draft that outlived the parts could be sent again to people who have the letter.
+    const finished = db.transaction(() => {
+      const send = removePart(db, this.context.accountId, rowId, part, result);
+      const draft = send?.draftId ? db.getDraftWithoutPictures(send.draftId) : null;
+      if (draft && send?.rejected.length) db.saveDraft(addressTo(draft, send.rejected));
+      else if (draft) db.deleteDraft(draft.id);
+      return send && { ...send, draft };
+    });
+    if (finished?.rejected.length) tryAndLog(() => this.reportRefused(part.envelope, sizeBytes, finished));
+    else if (finished?.draft) {
+      const { id, remoteDraftId } = finished.draft;
+      await this.draftCopies
+        .removeCopiesOfSentDraft(id, remoteDraftId)
+        .catch((error) => console.warn("[sync]", error));
     }
+  }
+
+  private reportRefused({ from, messageId }: SendEnvelope, sizeBytes: number, send: FinishedSend): void {
+    const { draftId, rejected, detail, isPartial } = send;
+    // What others have got isn't too big, whatever the reply says.
+    const size = isPartial ? null : sizeRejection(detail);
+    const isSender = !isPartial && isSenderRefused(detail);
+    this.context.events.onSendRejected?.(this.context.accountId, {
+      draftId,
+      messageId,
+      sizeBytes,
+      limitBytes: size?.limitBytes ?? null,
+      detail,
+      isPartial,
+      ...(!size && { reason: "rejected", rejected: isSender ? [from] : rejected }),
+    });
   }
 
   /** Whether at least one part of a message has been sent, so that it belongs in Sent. */
@@ -119,23 +164,9 @@ export class Delivery {
   }
 }
 
-/**
- * Removes a finished part, together with its draft if it has one: a draft that outlived its row could be sent again.
- */
-export async function removePartAndDraft(
-  { db }: WorkerContext,
-  draftCopies: DraftCopies,
-  rowId: string,
-  draftId: string | null,
-): Promise<void> {
-  const remoteDraftId = (draftId && db.getDraftMetadata(draftId)?.remoteDraftId) || null;
-  db.transaction(() => {
-    db.removeOutbox(rowId);
-    if (draftId) db.deleteDraft(draftId);
-  });
-  if (draftId) {
-    await draftCopies
-      .removeCopiesOfSentDraft(draftId, remoteDraftId)
-      .catch((error) => console.warn("[sync]", error));
-  }
+/** The same letter for some of its recipients. */
+function addressTo(draft: Draft, emails: readonly string[]): Draft {
+  const pick = (people: EmailAddress[]) =>
+    people.filter(({ email }) => emails.includes(email.trim().toLowerCase()));
+  return { ...draft, to: pick(draft.to), cc: pick(draft.cc), bcc: pick(draft.bcc) };
 }

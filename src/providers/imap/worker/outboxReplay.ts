@@ -10,7 +10,6 @@ import { isAccountWide } from "./errorKinds";
 import { deleteMail, setFlags } from "./mailChanges";
 import { moveMail } from "./moveMail";
 import { Refusals } from "./refusals";
-import { handleRejected, handleTooBig } from "./rejectedSends";
 import { serverErrorText, type WorkerContext } from "./workerContext";
 
 const APPLY_BATCH = 50;
@@ -150,17 +149,9 @@ export class OutboxReplay {
   private async handleFailure(item: OutboxItem, error: unknown): Promise<boolean> {
     const { db } = this.context;
     const { id, payload } = item;
-    if (payload?.kind === "send" || payload?.kind === "saveDraft") {
-      const verdict = classifySendError(error);
-      if (verdict === "too-big") {
-        if (payload.kind === "send") handleTooBig(this.context, id, payload, error);
-        else db.removeOutbox(id);
-        return true;
-      }
-      if (verdict === "rejected" && payload.kind === "send") {
-        handleRejected(this.context, this.draftCopies, id, payload, error);
-        return true;
-      }
+    if (payload?.kind === "saveDraft" && classifySendError(error) === "too-big") {
+      db.removeOutbox(id);
+      return true;
     }
     // Records the error, and when to try again.
     db.failOutbox(id, serverErrorText(error));

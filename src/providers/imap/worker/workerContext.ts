@@ -7,7 +7,6 @@ import type { MessageSummary } from "../../../common/records/messages";
 import type {
   AcceptedDelivery,
   ChangeFailure,
-  SendPartial,
   SendRejection,
   SyncStatus,
 } from "../../../common/records/sync";
@@ -40,8 +39,6 @@ export interface SyncWorkerEvents {
   /** A server has accepted a message, or one recipient's part of it. */
   onSent?(accountId: string, sent: AcceptedDelivery): void;
   onSendRejected?(accountId: string, rejection: SendRejection): void;
-  /** Some recipients were refused; the others get the message. */
-  onSendPartial?(accountId: string, partial: SendPartial): void;
   onChangeFailed?(accountId: string, failure: ChangeFailure): void;
 }
 

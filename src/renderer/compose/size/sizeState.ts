@@ -1,3 +1,4 @@
+import { refusalText } from "../../../common/i18n/refusalText";
 import { attachmentSize, estimateMessageSize, formatSize, rawFromBase64 } from "../../../common/messageSize";
 import type { Draft, DraftAttachment, SendErrorNote } from "../../../common/records/drafts";
 import type { SizeLimit } from "../../../common/records/sync";
@@ -86,7 +87,7 @@ export function overText(total: number, limit: SizeLimit, t: Translate): string 
 /** Explains why the last send failed. */
 export function draftNoteText(note: SendErrorNote, t: Translate): string {
   if (note.kind === "interrupted") return t("send.interruptedNote");
-  if (note.kind === "rejected") return t("send.rejectedNote", { who: (note.recipients ?? []).join(", ") });
+  if (note.kind === "rejected") return refusalText(t, note);
   const values = { provider: providerName(note, t, true), size: formatSize(note.sizeBytes) };
   return note.limitBytes
     ? t("size.draftNote", { ...values, limit: formatSize(note.limitBytes) })

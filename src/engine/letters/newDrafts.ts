@@ -71,9 +71,8 @@ export async function quoteFor(
 ): Promise<Draft> {
   const forward = mode === "forward";
   const { message, body, attachments } = await readMessage(context, messageId, (answered) => {
-    if (forward) return [];
-    const to = replyRecipients(context, answered);
-    return mode === "reply" ? to : [...to, ...replyAllRecipients(context, answered, to)];
+    const { to, cc } = answerRecipients(context, answered, mode);
+    return [...to, ...cc];
   });
   const account = context.account(message.accountId);
   const writer = findIdentity(account, message.from?.email);
@@ -98,8 +97,7 @@ export async function quoteFor(
     return draft;
   }
 
-  draft.to = replyRecipients(context, message);
-  if (mode === "replyAll") draft.cc = replyAllRecipients(context, message, draft.to);
+  Object.assign(draft, answerRecipients(context, message, mode));
   draft.inReplyTo = message.messageId;
   draft.references = [
     ...messageIdsIn(body?.headers.references),
@@ -109,42 +107,37 @@ export async function quoteFor(
   return draft;
 }
 
-/** Tells other people's addresses from the user's own, which an answer never goes to if there is anybody else. */
-function othersIn({ store }: EngineContext) {
-  const own = ownAddresses(store.listAccounts());
-  return (addresses: readonly EmailAddress[]) =>
-    addresses.filter(({ email }) => !own.has(normalizeSender(email)));
-}
-
 /**
- * A reply to one's own mail goes to the same people again, and one to mail without a sender to nobody. Servers fill in the
- * sender where Reply-To is missing.
+ * The people who get an answer. Mail that this account has sent goes to the same people again. Mail from another of the
+ * user's accounts is answered like anybody else's, since a colleague may share that account.
  */
-function replyRecipients(context: EngineContext, message: MessageSummary): EmailAddress[] {
-  const { accountId, from, to, cc, replyTo } = message;
-  const others = othersIn(context);
-  const sender = from ? [from] : [];
-  const isOwn = from !== null && others(sender).length === 0;
-  for (const addresses of isOwn ? [replyTo, to, cc] : [replyTo, sender]) {
-    const people = others(addresses);
-    if (people.length > 0) return people;
-  }
-  // Mail that the user sent only to themselves, perhaps from one account to another.
-  return to.length > 0 && findIdentity(context.account(accountId), from?.email) ? to : sender;
-}
-
-/** The message's other recipients, without duplicates and without the user. */
-function replyAllRecipients(
+function answerRecipients(
   context: EngineContext,
-  { to, cc }: MessageSummary,
-  answered: readonly EmailAddress[],
-): EmailAddress[] {
+  { accountId, folderId, from, to, cc, replyTo }: MessageSummary,
+  mode: QuoteMode,
+): Pick<Draft, "to" | "cc"> {
+  if (mode === "forward") return { to: [], cc: [] };
+  const { store } = context;
+  const account = context.account(accountId);
+  const isSent =
+    store.getFolder(folderId)?.role === "sent" || ownAddresses([account]).has(normalizeSender(from?.email));
+  // Mail in Sent can be from an address that the user no longer has.
+  const sentFrom = { email: from?.email ?? "", identities: [] };
+  const own = ownAddresses(isSent ? [account, sentFrom] : store.listAccounts());
+  const others = (people: EmailAddress[]) => people.filter(({ email }) => !own.has(normalizeSender(email)));
+
+  const sender = from ? [from] : [];
+  // Servers fill in the sender where Reply-To is missing.
+  const choices = isSent ? [others(replyTo), others(to), others(cc), to, sender] : [others(replyTo), sender];
+  const answered = choices.find((people) => people.length > 0) ?? [];
+  if (mode === "reply") return { to: answered, cc: [] };
   const addressed = new Set(answered.map(({ email }) => email.toLowerCase()));
-  return othersIn(context)([...to, ...cc]).filter(({ email }) => {
+  const rest = others([...to, ...cc]).filter(({ email }) => {
     const isDuplicate = addressed.has(email.toLowerCase());
     addressed.add(email.toLowerCase());
     return !isDuplicate;
   });
+  return { to: answered, cc: rest };
 }
 
 /** Rebuilds a draft from its message, because it was written elsewhere or its record is gone. */

@@ -5,10 +5,11 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import {
   deriveAttachmentKey,
@@ -107,11 +108,13 @@ it("never replaces newer content while it encrypts a plain file", async () => {
   expect(await vault.readBytes(at("queue"))).toEqual(hello);
 });
 
-it("makes one plain copy for other programs and removes it on quit or at the next start", async () => {
+it("makes one read-only copy for other programs and removes it on quit or at the next start", async () => {
   await vault.save(at("a"), hello);
   const copies = await Promise.all([1, 2].map(() => vault.materialize("id/1", at("a"), "../päper.pdf")));
   expect(new Set(copies)).toEqual(new Set([join(at("tmp"), "id_1", ".._p_per.pdf")]));
   expect(readFileSync(copies[0]!, "utf8")).toBe("hello");
+  const [copy, copyFolder] = [copies[0]!, dirname(copies[0]!)].map((path) => statSync(path).mode & 0o777);
+  expect([copy, copyFolder]).toEqual([0o400, 0o500]);
   expect(await vault.materialize("id2", at("a"), "..")).toBe(join(at("tmp"), "id2", "attachment"));
   vault.cleanup();
   expect(readdirSync(at("tmp"))).toEqual([]);

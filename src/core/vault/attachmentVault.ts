@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { plainFileName } from "../files/fileNames";
@@ -34,8 +34,8 @@ export class AttachmentVault {
     this.key = deriveAttachmentKey(dbKeyHex);
     this.readPolicy = { keys: [this.key, ...deriveLegacyAttachmentKeys(dbKeyHex)], allowsUnencrypted: true };
     this.writeKey = options.writeSalt ? deriveAttachmentKey(dbKeyHex, options.writeSalt) : this.key;
-    rmSync(tempDir, { recursive: true, force: true });
     mkdirSync(tempDir, { recursive: true, mode: 0o700 });
+    this.cleanup();
   }
 
   save(path: string, bytes: Uint8Array): Promise<void> {
@@ -70,7 +70,10 @@ export class AttachmentVault {
     return bytes;
   }
 
-  /** A plain copy for other programs, made once and valid until the application quits. */
+  /**
+   * A plain copy for other programs, made once and deleted when the application quits. It and its folder are read-only, so
+   * that nobody saves their work there.
+   */
   async materialize(attachmentId: string, storedPath: string, filename: string): Promise<string> {
     const known = this.materialized.get(attachmentId);
     if (known && existsSync(known)) return known;
@@ -93,7 +96,9 @@ export class AttachmentVault {
     this.materialized.clear();
     try {
       for (const entry of readdirSync(this.tempDir)) {
-        rmSync(join(this.tempDir, entry), { recursive: true, force: true });
+        const folder = join(this.tempDir, entry);
+        chmodSync(folder, 0o700);
+        rmSync(folder, { recursive: true, force: true });
       }
     } catch {
       // Leftover files are removed at the next start.
@@ -105,6 +110,8 @@ export class AttachmentVault {
     const copy = join(folder, safeName(filename));
     mkdirSync(folder, { recursive: true });
     await decryptToFile(this.readPolicy, path, copy);
+    chmodSync(copy, 0o400);
+    chmodSync(folder, 0o500);
     this.encryptInBackground(path);
     this.materialized.set(attachmentId, copy);
     return copy;

@@ -34,8 +34,8 @@ export class ViewerWindow implements SecondaryWindow {
     private readonly host: PageWindowHost,
     private readonly options: ViewerOptions,
   ) {
-    // The profile contains the file's name, so keep it with the copy, which is cleaned up even after a crash.
-    this.profile = mkdtempSync(join(dirname(options.path), "viewer-"));
+    // The profile contains the file's name. What is beside the copy's folder is deleted with it, even after a crash.
+    this.profile = mkdtempSync(join(dirname(options.path), "../viewer-"));
     this.address = `${ORIGIN}/file/${encodeURIComponent(basename(options.path))}`;
     this.nativeWindow = new NativeWindow(host.display, {
       pid: () => this.browser.process.pid,

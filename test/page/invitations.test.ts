@@ -73,7 +73,7 @@ test("a reply to one date of a series doesn't apply to the whole series", async 
   await page.getByText(/^You declined on/).waitFor();
 });
 
-test("a reply is sent once and shown with the guests; undoing it shows the previous one again", async () => {
+test("a reply replaces one that hasn't left, and undoing it shows the previous one that has", async () => {
   const lines = ["UID:lunch", "SUMMARY:Lunch", ORGANIZER, "DTSTART:20270707T090000Z"];
   let attached: Promise<unknown> | undefined;
   await openPage({ accounts: 1 }, {}, (core) => {
@@ -83,12 +83,15 @@ test("a reply is sent once and shown with the guests; undoing it shows the previ
   });
   await attached;
   openMail("Floor plans");
+  await button("Tentative").click();
+  await page.getByText(/^You tentatively accepted on/).waitFor();
   await button("Accept").click();
   await page.getByText(/^You accepted on/).waitFor();
   await page.locator('[data-tip$="· Accepted"]', { hasText: "Myself" }).waitFor();
   await button("Accept").click();
   const { context, engine, store } = core.program;
-  const [accepted] = store.listDrafts();
+  const [accepted, ...others] = store.listDrafts();
+  expect(others).toEqual([]);
   context.notifyServices("onSent", accepted!.accountId, {
     messageId: "",
     draftId: accepted!.id,
@@ -101,5 +104,7 @@ test("a reply is sent once and shown with the guests; undoing it shows the previ
   const [declined] = store.listDrafts();
   expect(engine.compose.cancelSend(declined!.id)).toBe(true);
   await page.getByText(/^You accepted on/).waitFor();
-  expect(await given("calendar:respond")).toMatchObject([{ partstat: "ACCEPTED" }, { partstat: "DECLINED" }]);
+  expect(await given("calendar:respond")).toMatchObject(
+    ["TENTATIVE", "ACCEPTED", "DECLINED"].map((partstat) => ({ partstat })),
+  );
 });

@@ -64,7 +64,7 @@ export function lettersFeature(context: EngineContext, tracking: ReadTracking) {
         savingWhileLocked,
         unfinished,
       }),
-      calendar: calendarRequests(context, sending, answers),
+      calendar: calendarRequests(context, { sending, drafts, answers }),
     },
   } satisfies Feature;
   return { ...feature, states, drafts, localDrafts, sending, scheduled, unfinished };

@@ -84,14 +84,16 @@ describe("reading invitations", () => {
       `BEGIN:${name}\r\nDTSTART:16010101T020000\r\nTZOFFSETFROM:${from}\r\nTZOFFSETTO:${to}\r\nRRULE:FREQ=YEARLY;${rule}\r\nEND:${name}`;
     const zone = [
       "BEGIN:VTIMEZONE",
-      "TZID:Customized Time Zone",
+      "TZID:New York\\, Montreal",
       clocks("STANDARD", "-0400", "-0500", "INTERVAL=1;BYDAY=1SU;BYMONTH=11"),
       clocks("DAYLIGHT", "-0500", "-0400", "INTERVAL=1;BYDAY=2SU;BYMONTH=3"),
       "END:VTIMEZONE",
       "BEGIN:VEVENT",
     ].join("\r\n");
-    const text = invitation(`DTSTART;TZID=Customized Time Zone:${time}`).replace("BEGIN:VEVENT", zone);
-    expect(parseICalendar(text).events[0]!.start).toMatchObject({ iso });
+    // Some programs escape the comma here, too.
+    const times = [`DTSTART;TZID="New York, Montreal":${time}`, `DTEND;TZID="New York\\, Montreal":${time}`];
+    const [event] = parseICalendar(invitation(...times).replace("BEGIN:VEVENT", zone)).events;
+    expect([event!.start?.iso, event!.end?.iso]).toEqual([iso, iso]);
   });
 
   it.each([

@@ -27,7 +27,7 @@ export function readEmbeddedZones(components: readonly Component[]): EmbeddedZon
   for (const component of components) {
     if (component.name === "VTIMEZONE") {
       observances = [];
-      zones.set(fieldOf(component, "TZID"), observances);
+      zones.set(withoutEscapes(fieldOf(component, "TZID")), observances);
     } else if (["STANDARD", "DAYLIGHT"].includes(component.name) && observances.length < OBSERVANCES_MAX) {
       const observance = readObservance(component);
       if (observance) observances.push(observance);
@@ -35,6 +35,9 @@ export function readEmbeddedZones(components: readonly Component[]): EmbeddedZon
   }
   return zones;
 }
+
+/** A zone's own name has its commas escaped; the times that refer to it usually don't. */
+const withoutEscapes = (name: string) => name.replaceAll("\\", "");
 
 const fieldOf = ({ lines }: Component, name: string) =>
   lines.find((line) => line.name === name)?.value.trim() ?? "";
@@ -70,7 +73,7 @@ function parseTime(text: string): number | null {
 export function embeddedZoneToInstant(zones: EmbeddedZones, zone: string, wall: number): number | null {
   let current: Observance | undefined;
   let since = Number.NEGATIVE_INFINITY;
-  for (const observance of zones.get(zone) ?? []) {
+  for (const observance of zones.get(withoutEscapes(zone)) ?? []) {
     const onset = lastOnset(observance, wall);
     if (current && onset <= since) continue;
     current = observance;

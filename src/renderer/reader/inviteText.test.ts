@@ -48,6 +48,9 @@ it("describes how a meeting repeats", () => {
     "FREQ=HOURLY;COUNT=3": "FREQ=HOURLY;COUNT=3",
   };
   for (const [rule, text] of Object.entries(cases)) expect(describeRRule(rule)).toBe(text);
+  // Thursday evening in New York is Friday morning here.
+  const evening = at("2026-03-05T23:00:00Z", "America/New_York", "20260305T180000");
+  expect(describeRRule("FREQ=WEEKLY;BYDAY=TH,SA", evening)).toBe("Weekly on Fri, Sun");
   // Nine o'clock in New York until the end of March. The second case reflects the change to summer time.
   const start = at("2027-03-01T14:00:00Z");
   for (const until of ["20270401T035959Z", "20270331T130000Z"]) {

@@ -45,13 +45,20 @@ export function formatWhen(start: CalendarDate | null, end: CalendarDate | null,
   return `${dayText(from)} ${timeText(from)} – ${dayText(to)} ${timeText(to)}`;
 }
 
+/**
+ * The time in the zone where it was written, as if it were UTC. Calendar programs use arbitrary zone names, so it is read
+ * from the raw property.
+ */
+function writtenTime(start: CalendarDate | null): Date | null {
+  const [, year, month, day, hours, minutes] =
+    /(\d{4})(\d\d)(\d\d)T(\d\d)(\d\d)\d*Z?\s*$/.exec(start?.raw ?? "") ?? [];
+  return year ? new Date(`${year}-${month}-${day}T${hours}:${minutes}Z`) : null;
+}
+
 /** The time zone an event was written in, with the time there when it differs from the local one. */
 export function eventZoneText(start: CalendarDate | null): string {
-  // Calendar programs use arbitrary zone names, so the time in that zone is read from the raw property.
-  const written = /(\d{4})(\d\d)(\d\d)T(\d\d)(\d\d)\d*\s*$/.exec(start?.raw ?? "");
-  if (!start?.tzid || !written) return "";
-  const [, year, month, day, hours, minutes] = written;
-  const timeInZone = new Date(`${year}-${month}-${day}T${hours}:${minutes}Z`);
+  const timeInZone = writtenTime(start);
+  if (!start?.tzid || !timeInZone) return "";
   const formatInZone = (shape: Intl.DateTimeFormatOptions) => formatUtcDate(timeInZone, shape);
   const localTime = new Date(start.iso);
   const isOtherDay = formatInZone(DAY) !== dayText(localTime);
@@ -65,15 +72,19 @@ const UNITS: Record<string, [string, string]> = {
   MONTHLY: ["Monthly", "months"],
   YEARLY: ["Yearly", "years"],
 };
-const WEEKDAYS: Record<string, string> = {
-  MO: "Mon",
-  TU: "Tue",
-  WE: "Wed",
-  TH: "Thu",
-  FR: "Fri",
-  SA: "Sat",
-  SU: "Sun",
-};
+const WEEKDAYS = ["Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"];
+
+/** The days of a weekly series, such as "MO,WE", as they are here: they can differ from those of the organizer. */
+function localWeekdays(days: string, start: CalendarDate | null): string {
+  const written = writtenTime(start);
+  const shift = start && written ? new Date(start.iso).getDay() - written.getUTCDay() : 0;
+  const names = days.split(",").map((day) => {
+    const code = day.trim().replace(/^[+-]?\d+/, "");
+    const index = WEEKDAYS.findIndex((name) => name.slice(0, 2).toUpperCase() === code.toUpperCase());
+    return index < 0 ? code : WEEKDAYS[(index + shift + 7) % 7];
+  });
+  return names.join(", ");
+}
 
 /** The last day of a series. It usually ends at midnight in its own zone, which can be the next day elsewhere. */
 function lastDay(until: string, start: CalendarDate | null): string {
@@ -104,13 +115,7 @@ export function describeRRule(rrule: string, start: CalendarDate | null = null):
   const interval = Number(rule.get("INTERVAL") ?? 1);
   let text = interval > 1 ? `Every ${interval} ${unit[1]}` : unit[0];
   const days = frequency === "WEEKLY" && rule.get("BYDAY");
-  if (days) {
-    const names = days.split(",").map((day) => {
-      const code = day.trim().replace(/^[+-]?\d+/, "");
-      return WEEKDAYS[code.toUpperCase()] ?? code;
-    });
-    text += ` on ${names.join(", ")}`;
-  }
+  if (days) text += ` on ${localWeekdays(days, start)}`;
   const count = rule.get("COUNT");
   const until = lastDay(rule.get("UNTIL") ?? "", start);
   if (count) text += `, ${count} times`;

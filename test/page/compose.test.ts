@@ -546,12 +546,14 @@ test("changing the sender changes the signature, but only if the core agrees", a
   await openPage({}, {}, ({ program }) => {
     const { accounts } = program.engine;
     for (const { id, identities } of accounts.list()) {
-      const signed = identities.map((identity) => ({ ...identity, signatureHtml: `<b>Yours, ${id}</b>` }));
-      accounts.update(id, { identities: signed });
+      const signatureUse = { newMessages: true, replies: id === "a2" };
+      const signature = { signatureHtml: `<b>Yours, ${id}</b>`, signatureUse };
+      accounts.update(id, { identities: identities.map((identity) => ({ ...identity, ...signature })) });
     }
   });
   await page.locator("[role=row]").first().waitFor();
-  await openDraft({ html: '<p>Hi</p><div data-zm47-signature=""><b>Yours, a1</b></div>' });
+  // The address has another signature by now.
+  await openDraft({ html: '<p>Hi</p><div data-zm47-signature=""><b>Best, a1</b></div>' });
   const choose = async (which: "first" | "last" = "last") => {
     await page.getByRole("button", { name: /^From: / }).click();
     await page.getByRole("option")[which]().click();
@@ -570,18 +572,20 @@ test("changing the sender changes the signature, but only if the core agrees", a
     text: "Hi\n\nYours, a2",
   });
 
-  // Switch back and forth while the core is busy, in a reply that had no signature.
+  // Switch back and forth while the core is busy, in a reply, which only one address signs.
   const { compose } = core.program.engine;
   core.answer("compose:changeFrom", async (...args) => {
     await new Promise((done) => setTimeout(done, 300));
     return compose.changeFrom(...(args as Parameters<typeof compose.changeFrom>));
   });
   const quote = "<p>On 12/25/2026, Jane &lt;jane@x.example&gt; wrote:</p><blockquote><p>Old</p></blockquote>";
-  await openDraft({ subject: "Re: x", html: `<p>Hi</p><p></p>${quote}` });
+  await openDraft({ subject: "Re: x", inReplyTo: "x@x", html: `<p>Hi</p><p></p>${quote}` });
   for (const which of ["last", "first", "last"] as const) await choose(which);
   await tool("Close (saves draft)").click();
   await editor().waitFor({ state: "detached" });
-  expect((await lastDraft("compose:saveDraft")).text).toMatch(/^Hi\s+Yours, a2\s+On 12/);
+  expect((await lastDraft("compose:saveDraft")).html).toMatch(
+    /^<p>Hi<\/p><p><\/p><div data-zm47-signature=""><b>Yours, a2<\/b><\/div><p><\/p><p>On 12/,
+  );
 
   await openDraft({ subject: "Secret", secure: { mode: "pgp", sign: true, encrypt: true } });
   await choose();

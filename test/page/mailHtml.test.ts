@@ -39,6 +39,10 @@ const call = (name: string, ...args: unknown[]): Promise<never> =>
     [name, args] as const,
   );
 
+/** The HTML as the editor writes it. */
+const readAndWrite = (html: string): Promise<string> =>
+  page.evaluate(`modules.documentContent(modules.parseDocument(${JSON.stringify(html)})).html`);
+
 const FONT = "font-family:Helvetica, Arial, sans-serif;font-size:14px";
 const LOOK = { fontFamily: "Helvetica, Arial, sans-serif", fontSizePx: 14, color: null };
 
@@ -199,7 +203,7 @@ test.each([
     /^<div data-zm47-signature=""><p>Ann<\/p><\/div>$/,
   ],
 ])("read into the editor: %s", async (_, html, written) => {
-  expect(await call("normaliseHtml", html)).toMatch(written);
+  expect(await readAndWrite(html)).toMatch(written);
 });
 
 test.each([
@@ -239,7 +243,7 @@ test.each([
 
 test("pasted text keeps its colour only where that is readable", async () => {
   const pasted = '<span style="color:#fff">a</span><span style="color:#fff;background:#000">b</span>';
-  expect(await call("normaliseHtml", await call("cleanPastedHtml", pasted))).toMatch(
+  expect(await readAndWrite(await call("cleanPastedHtml", pasted))).toMatch(
     /^<p>a<span style="color: #ffffff;.*background-color: #000000/,
   );
 });
@@ -248,24 +252,7 @@ test("a letter whose sending is undone keeps the colours that its writer chose",
   const yellow = '<p><span style="color: #ffff00; --zm47-dk-fg: red">a</span></p>';
   const written = `<blockquote>${yellow}</blockquote><table><tr><th>${yellow}</th></tr></table>`;
   const sent = await call("toEmailHtml", written, LOOK);
-  expect(await call("normaliseHtml", sent)).toMatch(/color: #ffff00.*color: #ffff00/);
-});
-
-test("another sender's signature replaces the last one of its kind", async () => {
-  const same = "(html) => html";
-  const swap = (body: string, before: string, after: string): Promise<string> =>
-    page.evaluate(
-      `modules.swapSignature(${[body, before, after].map((text) => JSON.stringify(text))}, ${same})`,
-    );
-  expect(await swap("<i>A</i>text<i>A</i>", "<i>A</i>", "<i>$& B</i>")).toBe("<i>A</i>text<i>$& B</i>");
-  expect(await swap("text", "<i>A</i>", "")).toBe("text");
-  expect(await swap("text", "<i>A</i>", "<i>B</i>")).toBe("text<br><i>B</i>");
-  // Back and forth between a sender with a signature and one without.
-  const reply =
-    "<p>Hi</p><p></p><i>A</i><p></p><p>On 1/2/2026, Ann wrote:</p><blockquote><p>a</p></blockquote>";
-  expect(await swap(await swap(reply, "<i>A</i>", ""), "", "<i>A</i>")).toBe(reply);
-  const unsigned = reply.replace("<p></p><i>A</i>", "");
-  expect(await swap(await swap(unsigned, "", "<i>A</i>"), "<i>A</i>", "")).toBe(unsigned);
+  expect(await readAndWrite(sent)).toMatch(/color: #ffff00.*color: #ffff00/);
 });
 
 const PERSON = {

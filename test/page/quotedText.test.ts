@@ -25,14 +25,11 @@ beforeAll(async () => {
 });
 afterAll(() => browser?.close());
 
-const quote = (html: string) =>
-  page.evaluate<string, string>(
-    (given) => {
-      const { modules } = globalThis as unknown as { modules: { normaliseHtml(html: string): string } };
-      return modules.normaliseHtml(given);
-    },
-    `<blockquote style="${NEW_QUOTE_STYLE}">${html.replaceAll("<style", "<style type=text/plain ")}</blockquote>`,
-  );
+const quote = (html: string): Promise<string> => {
+  const sheets = html.replaceAll("<style", "<style type=text/plain ");
+  const quoted = JSON.stringify(`<blockquote style="${NEW_QUOTE_STYLE}">${sheets}</blockquote>`);
+  return page.evaluate(`modules.documentContent(modules.parseDocument(${quoted})).html`);
+};
 
 /** Whether the reader shows a word in a readable colour. */
 async function isShown(html: string, word: string): Promise<boolean> {

@@ -50,8 +50,3 @@ export function documentContent(document: Node): HtmlAndText {
 }
 
 export const parseDocument = (html: string): Node => DOMParser.fromSchema(SCHEMA).parse(readHtml(html));
-
-/** Normalises HTML to the form that the editor writes, dropping anything a message cannot hold. */
-export function normaliseHtml(html: string): string {
-  return documentContent(parseDocument(html)).html;
-}

@@ -1,7 +1,6 @@
 import DOMPurify from "dompurify";
 import { escapeHtml } from "../../../common/escapeHtml";
 import { decodeCharacterReferences } from "../../../common/html/readableText";
-import { headsQuote } from "../../../common/quotes/lines";
 import type { SignatureLogo } from "../../../common/records/accounts";
 import { itemMarker } from "../editor/numberedLists";
 
@@ -61,42 +60,5 @@ export function composeSignature(bodyHtml: string, logo?: SignatureLogo | null):
     '<table role="presentation" cellpadding="0" cellspacing="0" border="0" style="border-collapse:collapse"><tr>' +
     `<td style="vertical-align:top;padding:0;padding-right:14px">${first}</td>` +
     `<td style="vertical-align:top;padding:0;">${second}</td></tr></table>`
-  );
-}
-
-/** Adds a signature to a reply: below the user's own text and above the quoted mail. */
-function addSignature(body: string, signature: string): string {
-  const page = new DOMParser().parseFromString(body, "text/html").body;
-  const heading = [...page.querySelectorAll(":scope > p")].find(
-    (line) =>
-      line.nextElementSibling?.localName === "blockquote" && headsQuote(line.firstChild?.textContent ?? ""),
-  );
-  if (!heading) return `${body}<br>${signature}`;
-  const space = heading.previousElementSibling;
-  const isEmpty = space?.localName === "p" && space.childNodes.length === 0;
-  const rest = isEmpty && space.previousElementSibling ? space : heading;
-  rest.insertAdjacentHTML("beforebegin", `<p></p>${signature}`);
-  return page.innerHTML;
-}
-
-/** The empty line between a text and its signature, which is added and removed with the signature. */
-const SPACE_ABOVE = /(?<=>)<p(?: [^>]*)?><\/p>$/;
-
-/**
- * Replaces the last occurrence of one signature block with another, or adds the new one if there is none. `normalise`
- * converts HTML to the form that the body uses.
- */
-export function swapSignature(
-  body: string,
-  previous: string,
-  next: string,
-  normalise: (html: string) => string,
-): string {
-  const previousBlock = previous.trim() && normalise(previous).trim();
-  const at = previousBlock ? body.lastIndexOf(previousBlock) : -1;
-  if (at < 0) return next.trim() ? addSignature(body, next) : body;
-  const above = body.slice(0, at);
-  return (
-    (next.trim() ? above : above.replace(SPACE_ABOVE, "")) + next + body.slice(at + previousBlock.length)
   );
 }

@@ -416,6 +416,19 @@ describe("authentication results of a forwarded mail", () => {
       ],
       "unknown unknown unknown",
     ],
+    ...[
+      ["an address with two domains", "service@bank.example@evil.example"],
+      ["an address with another in quotation marks", '"service@bank.example"@evil.example'],
+      ["a sender that can't be read", "service"],
+    ].map(([what, from]): [string, string[], string] => [
+      `don't count for ${what}`,
+      [
+        "Authentication-Results: x; dmarc=pass header.from=evil.example",
+        `Received: ${sender} by mta-3`,
+        `From: ${from}`,
+      ],
+      "unknown unknown unknown",
+    ]),
     [
       "count for a sender whose name is an address of his domain, or quotes another",
       [

@@ -137,12 +137,8 @@ test("hosts", () => {
   expect(
     ["HTTP://u:p@Evil.net:80/", "//x.org?a", "mailto:a@b", "https://evil.net\\@bank.com"].map(linkHost),
   ).toEqual(["evil.net", "x.org", null, "evil.net"]);
-  expect(["bank.com/login", "www.x", "Click here", "v1.2"].map(hostInText)).toEqual([
-    "bank.com",
-    "www.x",
-    null,
-    null,
-  ]);
+  expect(["Bank.com/a", "b.co.th", "www.x"].map(hostInText)).toEqual(["bank.com", "b.co.th", "www.x"]);
+  expect(["Click here", "v1.2", "Report.pdf", "Photos.zip", "index.js"].filter(hostInText)).toEqual([]);
 });
 
 test("names that read alike", () => {

@@ -96,13 +96,19 @@ export function linkHost(href: string): string | null {
   return LINK_HOST.exec(href)?.[1]?.toLowerCase() ?? null;
 }
 
+/**
+ * An address without "https://", with "www" or an ending that people know from addresses. Others are more often those of
+ * shared files, such as "Report.pdf", "Photos.zip" or "index.js".
+ */
+const BARE_ADDRESS =
+  /^www\.|^(?:[a-z0-9-]+\.)+(?:com|net|org|info|edu|gov|app|(?!gz|js|md|py|ts)[a-z]{2})(?:\/\S*)?$/i;
+
 /** The host that a link's visible text names, when the text is nothing but an address. */
 export function hostInText(text: string): string | null {
   const shown = withoutInvisibleChars(text).trim();
   if (!shown || shown.length > SHOWN_TEXT_MAX || /\s/.test(shown)) return null;
   if (/^https?:\/\//i.test(shown)) return linkHost(shown);
-  const isUrlWithoutScheme = /^www\./i.test(shown) || /^(?:[a-z0-9-]+\.)+[a-z]{2,}(?:\/\S*)?$/i.test(shown);
-  return isUrlWithoutScheme ? linkHost(`http://${shown}`) : null;
+  return BARE_ADDRESS.test(shown) ? linkHost(`http://${shown}`) : null;
 }
 
 /** Whether links through a host may legitimately show another domain. */

@@ -37,7 +37,7 @@ const DATE_NAMES = new Set(
 );
 const TO_SUBJECT_NAMES = new Set(
   list(
-    "to|à|a|an|para|aan|till|til|do|komu|кому|kime|ถึง|宛先|收件人|收件者|받는 사람|받는사람|cc|importance|subject|objet|betreff|asunto|oggetto|assunto|onderwerp|ämne|emne|předmět|temat|тема|konu|เรื่อง|件名|主题|主旨|제목|aihe|tárgy|címzett|vastaanottaja",
+    "to|à|a|an|para|aan|till|til|do|komu|кому|kime|ถึง|宛先|收件人|收件者|받는 사람|받는사람|cc|kopia|kopi|kopio|kopie|dw|másolatot kap|копия|bilgi|สำเนาถึง|抄送|副本|참조|importance|subject|objet|betreff|asunto|oggetto|assunto|onderwerp|ämne|emne|předmět|temat|тема|konu|เรื่อง|件名|主题|主旨|제목|aihe|tárgy|címzett|vastaanottaja",
   ),
 );
 

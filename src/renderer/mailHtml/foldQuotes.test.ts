@@ -51,6 +51,11 @@ test.each([
 
 test.each([
   ["a heading in another language", "<p>Vào Th 6, 15 thg 11, 2019, Mali đã viết:</p>", QUESTIONS.join("")],
+  [
+    "people in copy",
+    "<p>发件人: Mali<br>日期: 5/4<br>收件人: Mara<br>抄送: Ann<br>主题: 船</p>",
+    QUESTIONS.join(""),
+  ],
   ["a company's warning", `${HEADER}<p>CAUTION: This email comes from outside.</p>`, QUESTIONS.join("")],
   [
     "a hint",

@@ -44,9 +44,19 @@ test.each([
   ["a picture", '<p><img src="cid:map"></p>', "", false],
   ["an answer at the end", "", "<p>Mara</p>", false],
   ["a line through a question", "<s></s>", "", false],
+  ["a highlight", '<span style="color:red;background-color: rgb(255, 255, 0)"></span>', "", false],
+  ["nothing, in a program that adds backgrounds", '<span style="background:white"></span>', "", true],
 ])("somebody wrote %s into the history", (_, between, end, fold) => {
   const html = `<p>Hi Mali,</p>${HEADER}${QUESTIONS.join(between)}${end}`;
   expect(splitBody({ html }, { subject: "", answered: { text: ANSWERED } }).fold).toBe(fold);
+});
+
+it("shows a second highlight", () => {
+  const [first = "", second = ""] = QUESTIONS;
+  const answered = { html: `<mark>${first}</mark>${second}` };
+  const fold = (history: string) =>
+    splitBody({ html: `<p>This, too.</p>${HEADER}${history}` }, { subject: "", answered }).fold;
+  expect([fold(answered.html), fold(`<mark>${first}</mark><mark>${second}</mark>`)]).toEqual([true, false]);
 });
 
 test.each([

@@ -72,11 +72,7 @@ function stripped(text: string, atStart: string, atEnd: string): string {
 /** Whether a line is a field of a header block: one of the names, perhaps in bold markers, and a colon. */
 function isField(line: string, names: Set<string>): boolean {
   const colon = line.slice(0, LINE_MAX).search(/[:：]/);
-  if (colon < 0) return false;
-  let name = line.slice(0, colon).trim();
-  if (name.startsWith("*")) name = name.slice(1).trim();
-  if (name.endsWith("*")) name = name.slice(0, -1).trim();
-  return names.has(name.toLowerCase());
+  return colon >= 0 && names.has(stripped(line.slice(0, colon).trim(), "*", "*").toLowerCase());
 }
 
 function endsWithVerb(lowerLine: string): boolean {
@@ -166,15 +162,11 @@ export function isForwardLine(line: string): boolean {
 export const headsQuote = (line: string): boolean => isAttribution(line) || isForwardLine(line);
 
 /** Whether quoted lines begin with the heading of a forwarded message. */
-export function opensAsForward(lines: readonly string[]): boolean {
-  let seen = 0;
-  for (const line of lines) {
-    if (!line.trim()) continue;
-    if (isForwardLine(line)) return true;
-    if (++seen === 2) return false;
-  }
-  return false;
-}
+export const opensAsForward = (lines: readonly string[]): boolean =>
+  lines
+    .filter((line) => line.trim())
+    .slice(0, 2)
+    .some(isForwardLine);
 
 /** Whether the text below a quoted history is a mere footer, not something the sender wrote. */
 export function footerLike(text: string): boolean {

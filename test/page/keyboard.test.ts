@@ -103,7 +103,7 @@ test("a compose window gets the focus immediately, and returns it to the button 
   await page.getByRole("combobox", { name: "To" }).and(page.locator(":focus")).waitFor();
 });
 
-test("a screen reader is told which message a key has opened, how many are selected, and that nothing is found", async () => {
+test("a screen reader is told which message a key has opened, how many are selected, and whether a search has found anything", async () => {
   const isSaid = (text: string) =>
     page.locator("main [aria-live=polite]").filter({ hasText: text }).waitFor({ state: "attached" });
   await openPage();
@@ -112,10 +112,15 @@ test("a screen reader is told which message a key has opened, how many are selec
   await isSaid(await page.getByRole("heading", { level: 1 }).innerText());
   await press("x");
   await isSaid("1 selected");
-  await press("/");
-  await page.keyboard.type("qqqq");
-  await press("Enter");
-  await isSaid("No matches");
+  for (const [query, result] of [
+    ["boat", "Search: boat"],
+    ["qqqq", "No matches"],
+  ] as const) {
+    await press("/");
+    await page.keyboard.type(query);
+    await press("Enter");
+    await isSaid(result);
+  }
 });
 
 test("a key pressed after moving to the next mail never toggles the previous one's checkbox", async () => {

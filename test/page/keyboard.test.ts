@@ -81,6 +81,18 @@ test("a panel opened by keyboard gets the focus, and Tab at its end returns to i
   expect(await page.getByRole("dialog").count()).toBe(0);
 });
 
+test("the list is a tab stop, with a ring only for those who come to it by Tab", async () => {
+  const ring = () => page.evaluate("getComputedStyle(document.activeElement.parentElement).outlineStyle");
+  await openPage();
+  await page.locator("[data-id]").first().waitFor();
+  expect(await ring()).toBe("none");
+  await page.getByRole("button", { name: "Select messages" }).focus();
+  await press("Tab");
+  expect(await ring()).toBe("solid");
+  await press("j");
+  expect(await ring()).toBe("none");
+});
+
 test("a compose window gets the focus immediately, and returns it to the button that opened it", async () => {
   await openPage();
   await page.locator("[data-id]").first().waitFor();

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { NEW_TEMPLATE } from "../../src/common/records/templates";
 import { asked, core, openPage, page } from "./openPage";
 
 /** Using the window without a mouse: the focus is never lost when elements appear or disappear. */
@@ -79,6 +80,10 @@ test("a panel opened by keyboard gets the focus, and Tab at its end returns to i
   await press("Tab", "Tab", "Tab");
   await isFocused("button", "Read tracking is on");
   expect(await page.getByRole("dialog").count()).toBe(0);
+
+  core.program.engine.templates.save({ ...NEW_TEMPLATE, name: "Thanks", text: "Thank you." });
+  await page.getByRole("toolbar").getByRole("button", { name: "Templates" }).press("Enter");
+  await page.getByRole("menuitem", { name: "Thanks" }).and(page.locator(":focus")).waitFor();
 });
 
 test("the list is a tab stop, with a ring only for those who come to it by Tab", async () => {
@@ -203,6 +208,13 @@ test("the focus isn't lost when a mail, a selection or a dialog goes away", asyn
   await press("Control+a");
   await pressButton("Clear selection");
   await inList();
+  await press("j", "e", "Escape");
+  await page.locator("[data-notice]").getByRole("button", { name: /^Undo/ }).press("Enter");
+  await inList();
+  await press("Control+k");
+  await page.keyboard.type("settings");
+  await press("Enter");
+  await isFocused("button", "Settings");
   await pressButton("AI");
   await pressButton("Keep Kestro Vandu Cloud");
   await isFocused("button", "Use this: On this PC");

@@ -1,4 +1,4 @@
-import { lazy, Suspense } from "react";
+import { lazy, Suspense, useEffect } from "react";
 import { ShortcutHelp } from "../actions/ShortcutHelp";
 import { ComposerRow } from "../compose/ComposerRow";
 import { FeatureRequestDialog } from "../feedback/FeatureRequestDialog";
@@ -50,6 +50,12 @@ function Shell() {
   const isWizardOpen = useStore((state) => state.showWizard);
   const locked = useStore((state) => state.locked);
   const route = useStore((state) => state.route);
+  // A screen that was opened from the palette has replaced whatever had the focus.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each screen has its own row in the sidebar
+  useEffect(() => {
+    if (document.activeElement === document.body)
+      document.querySelector<HTMLElement>("[aria-current=page]")?.focus();
+  }, [route]);
   return (
     <>
       <div className="flex h-full" inert={isWizardOpen || locked}>

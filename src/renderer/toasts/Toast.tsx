@@ -5,6 +5,7 @@ import type { NoticeAction, UndoNotice } from "../store/state";
 import { useStore } from "../store/store";
 import { classes } from "../ui/classes";
 import { IconButton } from "../ui/IconButton";
+import { useFocusListOnUnmount } from "../ui/useFocusListOnUnmount";
 
 const TICK_MS = 250;
 
@@ -90,6 +91,7 @@ export function Toast() {
 }
 
 function Bar({ children }: { children: ReactNode }) {
+  useFocusListOnUnmount();
   return (
     <div
       role="status"

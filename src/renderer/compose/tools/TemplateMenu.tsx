@@ -56,6 +56,11 @@ export function TemplateMenu({ accountId, onInsert, onSaveCurrent, onSaved }: Te
   );
 }
 
+/** A menu that was opened by keyboard has already focused its last item when the templates above it arrive. */
+function focusFirstTemplate(list: HTMLElement | null): void {
+  if (list?.closest("[role=menu]")?.contains(document.activeElement)) list.querySelector("button")?.focus();
+}
+
 interface TemplateListProps {
   accountId: string;
   onChoose: (template: Template) => void;
@@ -69,7 +74,7 @@ function TemplateList({ accountId, onChoose }: TemplateListProps) {
   if (templates.length === 0)
     return <p className="px-2 py-1 text-sm text-muted">{t("templates.menuEmpty")}</p>;
   return (
-    <div className="max-h-60 overflow-y-auto">
+    <div ref={focusFirstTemplate} className="max-h-60 overflow-y-auto">
       {templates.map((template) => (
         <button
           key={template.id}

@@ -132,6 +132,7 @@ export class Drafts implements EngineService {
     const encryptedBy = secure?.encrypt && secure.mode !== "none" ? secure.mode : null;
     const changed: Draft = {
       ...draft,
+      accountId,
       identityEmail: address,
       secure: encryptedBy
         ? encryptedSecureOptions(account, address, encryptedBy)
@@ -149,7 +150,6 @@ export class Drafts implements EngineService {
         });
       }
       this.copies.copyOnNextSave(draft.id);
-      changed.accountId = accountId;
       changed.remoteDraftId = null;
       changed.tracking = trackingDefaults(account);
     }

@@ -266,4 +266,6 @@ it("says why a letter can't be sent", async () => {
   await expect(compose.saveDraft(orphan)).rejects.toThrow("letter-account-gone");
   const moved = compose.changeFrom(orphan, "work", "");
   expect(await compose.saveDraft(moved)).toMatchObject({ accountId: "work" });
+  // The window may ask again with the letter as it was before.
+  expect(compose.changeFrom(orphan, "work", "")).toMatchObject({ accountId: "work" });
 });

@@ -76,6 +76,7 @@ test("a panel opened by keyboard gets the focus, and Tab at its end returns to i
   await pressButton("Read tracking is unavailable");
   await isFocused("checkbox", "Know when it’s opened");
   await page.getByText("The tracking service can’t be reached").waitFor();
+  core.answer("tracking:isReady", () => true);
   core.emit("tracking:ready", { isReady: true });
   await press("Tab", "Tab", "Tab");
   await isFocused("button", "Read tracking is on");

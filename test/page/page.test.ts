@@ -2,7 +2,8 @@ import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import type { EventMap, EventName } from "../../src/bridge/contract";
 import type { MessageQuery } from "../../src/common/records/messages";
-import { asked, core, openPage, page } from "./openPage";
+import { asked, core, given, openPage, page } from "./openPage";
+import { OUTCOMES, trackedMail } from "./trackedMail";
 
 /** Everyday use of the page, over a made-up mailbox. */
 
@@ -396,6 +397,39 @@ test("a late response to a closed report doesn't affect the next one", async () 
   answer({ state: "sent", number: "NM-1" });
   await expect.poll(async () => (await asked("reports:status")).length).toBeGreaterThan(before);
   expect(await text.inputValue()).toBe("The window flickers");
+});
+
+test("a screen shows the response to its latest request, keeps it after a failure, and asks again after an unlock", async () => {
+  await openPage();
+  const [sent] = core.messages("Re: Floor plans");
+  const plans = (whose: unknown) => [
+    trackedMail({ ...sent!, subject: `Plans of ${whose}` }, OUTCOMES[0]!, Date.now()),
+  ];
+  const choose = async (account: number) => {
+    await page.getByRole("button", { name: /^Accounts/ }).click();
+    await page.getByRole("option").nth(account).click();
+  };
+  let answerLate = () => {};
+  core.answer("tracking:list", (accountId) =>
+    accountId === "a1" ? new Promise((done) => (answerLate = () => done(plans("a1")))) : plans(accountId),
+  );
+  await page.getByRole("button", { name: "Read tracking" }).click();
+  await choose(1);
+  await expect.poll(() => given("tracking:list")).toContain("a1");
+  await choose(2);
+  await page.getByText("Plans of a2").waitFor();
+  answerLate();
+
+  core.answer("tracking:list", () => Promise.reject(new Error("No way")));
+  await page.getByRole("button", { name: "Refresh" }).click();
+  await page.getByText("No way").waitFor();
+  await page.getByText("Plans of a2").waitFor();
+
+  core.program.lock.lock();
+  core.answer("tracking:list", () => plans("today"));
+  await page.getByPlaceholder("PIN").fill("1234");
+  await page.keyboard.press("Enter");
+  await page.getByText("Plans of today").waitFor();
 });
 
 test("a start that can't read the mail says why", async () => {

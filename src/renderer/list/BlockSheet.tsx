@@ -1,16 +1,16 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { create } from "zustand";
-import type { BlockPreview, BlockSender } from "../../common/records/blocking";
+import type { BlockSender } from "../../common/records/blocking";
 import { formatNumber } from "../format/numbers";
 import { type Translate, useT } from "../i18n/useT";
 import { createUndoNotice, LONG_UNDO_MS } from "../store/notices";
 import { useStore } from "../store/store";
+import { useResponse } from "../store/useResponse";
 import { showFailure } from "../toasts/showFailure";
 import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
 import { HelpLink } from "../ui/HelpLink";
 import { SwitchRow } from "../ui/Switch";
-import { showResponse } from "../ui/showResponse";
 
 /** The senders that the sheet offers to block; null while it is closed. */
 const useBlockSheet = create<{ senders: BlockSender[] | null }>(() => ({ senders: null }));
@@ -37,14 +37,13 @@ function explanation(senders: readonly BlockSender[], domain: string | undefined
 
 function OpenSheet({ senders }: { senders: BlockSender[] }) {
   const t = useT();
-  const [preview, setPreview] = useState<BlockPreview | null>(null);
+  // Without a preview there is nothing to confirm; the sheet can still be closed.
+  const [preview] = useResponse(() => mail.blocking.preview(senders), [senders]);
   const [deleteExisting, setDeleteExisting] = useState(true);
   const [wholeDomain, setWholeDomain] = useState(false);
   const [busy, setBusy] = useState(false);
   const blockButton = useRef<HTMLButtonElement>(null);
 
-  // Without a preview there is nothing to confirm; the sheet can still be closed.
-  useEffect(() => showResponse(mail.blocking.preview(senders), setPreview), [senders]);
   useEffect(() => {
     if (preview) blockButton.current?.focus();
   }, [preview]);

@@ -1,4 +1,3 @@
-import { useEffect, useState } from "react";
 import type { AiRuntimeView } from "../../../common/records/localAi";
 import { formatNumber } from "../../format/numbers";
 import { useT } from "../../i18n/useT";
@@ -6,7 +5,7 @@ import { SettingGroup, SettingSwitch } from "../../settings/SettingRow";
 import { SettingTextField } from "../../settings/SettingTextField";
 import { useSettings } from "../../settings/useSettings";
 import { useStore } from "../../store/store";
-import { showResponse } from "../../ui/showResponse";
+import { useResponse } from "../../store/useResponse";
 import { SortExistingButton } from "../list/SortExistingButton";
 import { editAiSettings } from "../shared/editAiSettings";
 import { useSortStatus } from "../shared/useStatus";
@@ -78,12 +77,7 @@ function Accounts() {
   const t = useT();
   const accounts = useStore((state) => state.accounts);
   const { mode, accounts: chosen } = useSettings().ai;
-  const [allowed, setAllowed] = useState<Record<string, boolean>>({});
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the core's answer depends on these settings
-  useEffect(
-    () => showResponse(mail.ai.status(), (status) => setAllowed(status.accounts)),
-    [mode, chosen, accounts],
-  );
+  const [status] = useResponse(() => mail.ai.status(), [mode, chosen, accounts]);
   return (
     <section className="pb-6">
       <h3 className="text-sm font-semibold">{t("ai.accounts")}</h3>
@@ -94,7 +88,7 @@ function Accounts() {
             key={id}
             anchor={null}
             label={email}
-            checked={allowed[id] ?? true}
+            checked={status?.accounts[id] ?? true}
             onChange={(on) => void editAiSettings((ai) => ({ accounts: { ...ai.accounts, [id]: on } }))}
           />
         ))}

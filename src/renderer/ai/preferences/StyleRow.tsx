@@ -1,27 +1,25 @@
-import { useEffect, useState } from "react";
-import type { StyleProfile } from "../../../common/records/ai";
 import { numericDate } from "../../format/dates";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
+import { useResponse } from "../../store/useResponse";
 import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { Spinner } from "../../ui/Spinner";
-import { showResponse } from "../../ui/showResponse";
 import { useBusy } from "../../ui/useBusy";
 import { showAiFailure } from "../shared/showAiFailure";
 
 /** The writing style that AI has learned for one account. */
 export function StyleRow({ accountId, email }: { accountId: string; email: string }) {
   const t = useT();
-  const [style, setStyle] = useState<StyleProfile | null>(null);
+  const [style, reload] = useResponse(() => mail.ai.styleGet(accountId), [accountId]);
   const [learning, run] = useBusy(showAiFailure);
-  useEffect(() => showResponse(mail.ai.styleGet(accountId), setStyle), [accountId]);
 
   const learn = async () => {
-    setStyle(await mail.ai.styleBuild(accountId));
+    await mail.ai.styleBuild(accountId);
+    reload();
     useStore.getState().showToast(t("ai.styleBuilt"));
   };
-  const forget = () => mail.ai.styleClear(accountId).then(() => setStyle(null), showFailure);
+  const forget = () => mail.ai.styleClear(accountId).then(reload, showFailure);
   return (
     <div className="py-2 text-sm">
       <div className="flex flex-wrap items-center gap-x-3 gap-y-1.5">

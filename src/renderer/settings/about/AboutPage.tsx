@@ -1,10 +1,10 @@
 import { ExternalLink } from "lucide-react";
-import { useEffect, useState } from "react";
 import { MAKER_SITE } from "../../../common/hosts";
 import { useT } from "../../i18n/useT";
 import { showIntroAgain } from "../../introduction/introStore";
 import { showAllNews } from "../../introduction/whatsNewStore";
 import { AppIcon } from "../../mascot/AppIcon";
+import { useResponse } from "../../store/useResponse";
 import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { openProductSite, openRoadmap } from "../../ui/openProductSite";
@@ -19,14 +19,15 @@ const LINKS = [
 
 export function AboutPage() {
   const t = useT();
-  const [version, setVersion] = useState("");
-  useEffect(() => void mail.shell.appVersion().then(setVersion, showFailure), []);
+  const [version] = useResponse(() => mail.shell.appVersion());
   return (
     <div data-setting="about" className="flex flex-col items-start gap-4">
       <div className="flex items-center gap-4">
         <AppIcon size={56} />
         <div>
-          <p className="selectable text-base font-medium">{t("settings.about", { version })}</p>
+          <p className="selectable text-base font-medium">
+            {t("settings.about", { version: version ?? "" })}
+          </p>
           <p className="text-sm text-muted">{t("settings.aboutBlurb")}</p>
         </div>
       </div>

@@ -13,11 +13,12 @@ import { TextField } from "../../ui/TextField";
 
 interface AccountContactsProps {
   status: ContactSyncStatus;
-  onStatusChange: (status: ContactSyncStatus | undefined) => void;
+  /** Called when the user has switched the sync on or off. */
+  onSwitched: () => void;
 }
 
 /** One account's address book: whether it is synced, and the result of the last sync. */
-export function AccountContacts({ status, onStatusChange }: AccountContactsProps) {
+export function AccountContacts({ status, onSwitched }: AccountContactsProps) {
   const t = useT();
   useMinuteRerender();
   const id = useId();
@@ -30,7 +31,7 @@ export function AccountContacts({ status, onStatusChange }: AccountContactsProps
     ? t("contacts.sync.never")
     : !error && t("contacts.sync.last", { when: relativeTime(lastSyncAt) });
   const SourceIcon = source === "carddav" ? Contact : Cloud;
-  const syncNow = async () => onStatusChange((await mail.contacts.syncNow(accountId))[0]);
+  const syncNow = () => mail.contacts.syncNow(accountId);
   return (
     <fieldset aria-label={email} className="min-w-0 py-3">
       <div className="flex items-center gap-3">
@@ -49,7 +50,7 @@ export function AccountContacts({ status, onStatusChange }: AccountContactsProps
           id={id}
           checked={enabled && !isUnsupported}
           disabled={isUnsupported}
-          onChange={(on) => void mail.contacts.setSync(accountId, on).then(onStatusChange, showFailure)}
+          onChange={(on) => void mail.contacts.setSync(accountId, on).then(onSwitched, showFailure)}
         />
       </div>
       <p className="flex items-center gap-1.5 pt-2 text-xs text-muted">
@@ -63,9 +64,7 @@ export function AccountContacts({ status, onStatusChange }: AccountContactsProps
           {t(`contacts.err.${error}`)}
         </p>
       )}
-      {source === "carddav" && (
-        <ServerUrlForm status={status} onStatusChange={onStatusChange} onSaved={syncNow} />
-      )}
+      {source === "carddav" && <ServerUrlForm status={status} onSaved={syncNow} />}
     </fieldset>
   );
 }
@@ -76,9 +75,8 @@ export function AccountContacts({ status, onStatusChange }: AccountContactsProps
  */
 function ServerUrlForm({
   status: { accountId, serverUrl, offeredUrl },
-  onStatusChange,
   onSaved,
-}: AccountContactsProps & { onSaved: () => Promise<void> }) {
+}: Pick<AccountContactsProps, "status"> & { onSaved: () => Promise<unknown> }) {
   const t = useT();
   const knownUrl = offeredUrl ?? serverUrl ?? "";
   const [url, setUrl] = useState(knownUrl);
@@ -86,7 +84,7 @@ function ServerUrlForm({
   useEffect(() => setUrl(knownUrl), [knownUrl]);
   const save = async () => {
     try {
-      onStatusChange(await mail.contacts.setServerUrl(accountId, url.trim() || null));
+      await mail.contacts.setServerUrl(accountId, url.trim() || null);
     } catch {
       setInvalid(true);
       return;

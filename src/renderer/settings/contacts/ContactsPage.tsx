@@ -1,15 +1,23 @@
 import { ShieldCheck } from "lucide-react";
+import type { ContactCounts } from "../../../common/records/contacts";
 import { useT } from "../../i18n/useT";
+import { useResponse } from "../../store/useResponse";
 import { SettingBlock } from "../SettingRow";
 import { AccountContacts } from "./AccountContacts";
 import { ContactFiles } from "./ContactFiles";
 import { RemoveContacts } from "./RemoveContacts";
-import { useContactStatus } from "./useContactStatus";
+
+const NO_CONTACTS: ContactCounts = { imported: 0, synced: 0, mail: 0 };
 
 /** The contacts that the program suggests, and their sources. */
 export function ContactsPage() {
   const t = useT();
-  const { statuses, counts, replace: replaceStatus } = useContactStatus();
+  const [response, reload] = useResponse(
+    async () => ({ statuses: await mail.contacts.status(), counts: await mail.contacts.counts() }),
+    [],
+    ["contacts:changed", "contacts:status", "accounts:changed"],
+  );
+  const { statuses, counts } = response ?? { statuses: [], counts: NO_CONTACTS };
   return (
     <>
       <div className="mb-6 flex gap-3 rounded-lg bg-sunken px-4 py-3">
@@ -25,7 +33,7 @@ export function ContactsPage() {
         ) : (
           <div className="divide-y rounded-lg border px-4">
             {statuses.map((status) => (
-              <AccountContacts key={status.accountId} status={status} onStatusChange={replaceStatus} />
+              <AccountContacts key={status.accountId} status={status} onSwitched={reload} />
             ))}
           </div>
         )}

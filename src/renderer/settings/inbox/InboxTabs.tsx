@@ -1,9 +1,8 @@
-import { useEffect, useState } from "react";
 import { INBOX_CATEGORIES } from "../../../common/records/categories";
 import { formatNumber } from "../../format/numbers";
 import { useT } from "../../i18n/useT";
 import { editSettingsPart } from "../../store/edits";
-import { showFailure } from "../../toasts/showFailure";
+import { useResponse } from "../../store/useResponse";
 import { SettingGroup, SettingRow, SettingSwitch } from "../SettingRow";
 import { TabChoice } from "../TabChoice";
 import { useSettings } from "../useSettings";
@@ -12,8 +11,7 @@ import { useSettings } from "../useSettings";
 export function InboxTabs() {
   const t = useT();
   const { inbox } = useSettings();
-  const [unsorted, setUnsorted] = useState(0);
-  useEffect(() => void mail.categories.pending().then(setUnsorted, showFailure), []);
+  const unsorted = useResponse(() => mail.categories.pending())[0] ?? 0;
   return (
     <SettingGroup anchor="inboxTabs">
       <SettingSwitch

@@ -1,14 +1,11 @@
 import { Trash2 } from "lucide-react";
-import { useCallback, useEffect, useState } from "react";
-import {
-  INBOX_CATEGORIES,
-  type InboxCategory,
-  type SenderOverride,
-} from "../../../common/records/categories";
+import { useState } from "react";
+import { INBOX_CATEGORIES, type InboxCategory } from "../../../common/records/categories";
 import { formatNumber } from "../../format/numbers";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { tabKey } from "../../store/tabs";
+import { useResponse } from "../../store/useResponse";
 import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { Form } from "../../ui/Form";
@@ -20,13 +17,11 @@ import { SettingGroup } from "../SettingRow";
 /** The senders whose mail always goes to the same tab. */
 export function SenderRules() {
   const t = useT();
-  const [rules, setRules] = useState<SenderOverride[]>([]);
-  const reload = useCallback(() => mail.categories.overrides().then(setRules, showFailure), []);
-  useEffect(() => void reload(), [reload]);
+  const [rules, reload] = useResponse(() => mail.categories.overrides());
   return (
     <SettingGroup anchor="senderRules">
-      {rules.length === 0 && <p className="py-3 text-sm text-muted">{t("inbox.noSenders")}</p>}
-      {rules.map(({ sender, category }) => (
+      {!rules?.length && <p className="py-3 text-sm text-muted">{t("inbox.noSenders")}</p>}
+      {rules?.map(({ sender, category }) => (
         <fieldset key={sender} aria-label={sender} className="flex min-w-0 items-center gap-3 py-2">
           <span data-tip={sender} className="min-w-0 flex-1 truncate text-sm">
             {sender}
@@ -60,7 +55,7 @@ function TabSelect({ value, onChange }: { value: InboxCategory; onChange: (tab: 
   );
 }
 
-function NewSender({ onAdded }: { onAdded: () => Promise<void> }) {
+function NewSender({ onAdded }: { onAdded: () => void }) {
   const t = useT();
   const [text, setText] = useState("");
   const [tab, setTab] = useState<InboxCategory>("promotions");
@@ -73,7 +68,7 @@ function NewSender({ onAdded }: { onAdded: () => Promise<void> }) {
     const moved = await mail.categories.always(sender, tab);
     setText("");
     showToast(t("inbox.senderSaved", { n: formatNumber(moved) }));
-    await onAdded();
+    onAdded();
   };
   return (
     <Form onSubmit={() => add().catch(showFailure)} className="flex items-center gap-2 py-3">

@@ -1,10 +1,9 @@
-import { useEffect, useState } from "react";
 import type { NotificationSettings } from "../../../common/records/settings";
 import { useT } from "../../i18n/useT";
 import { editSettingsPart } from "../../store/edits";
 import { useStore } from "../../store/store";
 import { visibleTabs } from "../../store/tabs";
-import { showFailure } from "../../toasts/showFailure";
+import { useResponse } from "../../store/useResponse";
 import { HelpLink } from "../../ui/HelpLink";
 import { SettingBlock, SettingGroup, SettingSwitch } from "../SettingRow";
 import { TabChoice } from "../TabChoice";
@@ -27,8 +26,8 @@ export function NotificationsPage() {
   const current = useSettings().notifications;
   const canStartAtLogin = useStore((state) => state.features.startAtLogin);
   // Asked each time, since a tray can come and go.
-  const [hasTray, setHasTray] = useState(true);
-  useEffect(() => void mail.shell.features().then(({ tray }) => setHasTray(tray), showFailure), []);
+  const [features] = useResponse(() => mail.shell.features());
+  const hasTray = features?.tray ?? true;
   const switchProps = (key: SwitchKey) => ({
     anchor: key,
     checked: current[key],

@@ -26,8 +26,8 @@ export function unmistakableAddress(email: string): string {
   return isLatin && href === `http://${hostname}/` ? address.slice(0, at) + hostname : address;
 }
 
-/** Splits at commas, semicolons, line breaks and tabs outside quotes and angle brackets. */
-function splitList(text: string): string[] {
+/** Splits at a separator outside quotes and angle brackets. */
+function split(text: string, separator: RegExp): string[] {
   const parts: string[] = [];
   let part = "";
   let quoted = false;
@@ -36,7 +36,7 @@ function splitList(text: string): string[] {
     if (char === '"') quoted = !quoted;
     else if (!quoted && char === "<") angled = true;
     else if (!quoted && char === ">") angled = false;
-    if (!quoted && !angled && /[,;\n\r\t]/.test(char)) {
+    if (!quoted && !angled && separator.test(char)) {
       parts.push(part);
       part = "";
     } else part += char;
@@ -44,29 +44,43 @@ function splitList(text: string): string[] {
   return [...parts, part].map((item) => item.trim()).filter(Boolean);
 }
 
+/**
+ * Reads a line, which may be a row of a copied table. Everybody sees the names of the recipients, so a column is one only
+ * if it stands alone beside the address.
+ */
+function readRow(row: string): EmailAddress[] {
+  // Spreadsheets put a cell of several lines between quotes.
+  const cells = split(row, /\t/).map((cell) => cell.replace(/^"([^"]*)"$/, "$1"));
+  const withAddress = cells.flatMap((cell) => cell.split(/[\r\n]+/)).filter((line) => line.includes("@"));
+  const isNamed = cells.length === 2 && cells.some(isValidEmail);
+  return isNamed || withAddress.length === 0 ? readPart(cells.join(" ")) : withAddress.flatMap(readList);
+}
+
+/** Matches `Doe, Jane <jane@example.com>`, as some programs write it, where the comma isn't a separator. */
+const LAST_NAME_FIRST = /(^|;|>,)(\s*)([^",;<>@]+,[^",;<>@]+)(?=<[^<>]+>)/g;
+
+const readList = (list: string): EmailAddress[] =>
+  split(list.replace(LAST_NAME_FIRST, '$1$2"$3"'), /[,;]/).flatMap(readPart);
+
 function readPart(part: string): EmailAddress[] {
   if (!part.includes("@")) return [{ name: "", email: part }];
-  const named = /^(.*?)\s*<([^>]+)>\s*$/s.exec(part);
+  const named = /^([^<]*)<([^>]+)>$/.exec(part);
   if (named) return [{ name: named[1]!, email: named[2]! }];
   const words = part.split(/\s+/);
   if (words.every((word) => word.includes("@"))) return words.map((email) => ({ name: "", email }));
   const addresses = words.filter((word) => /.@./.test(word));
   if (addresses.length === 1) {
-    // A name typed before the address, without brackets.
+    // A name beside the address, without brackets. Anything with digits may be a telephone number.
     const name = words.filter((word) => word !== addresses[0]).join(" ");
-    return [{ name, email: addresses[0]! }];
+    return [{ name: /\d/.test(name) ? "" : name, email: addresses[0]! }];
   }
   return [{ name: "", email: words.join("") }];
 }
 
-/** Matches `Doe, Jane <jane@example.com>`, as some programs write it, where the comma isn't a separator. */
-const LAST_NAME_FIRST = /(^|[;\n\t]|>,)(\s*)([^",;<>@\n\t]+,[^",;<>@\n\t]+)(?=<[^<>]+>)/g;
-
 /** Parses typed or pasted recipients. Entries that aren't addresses are kept, so no recipient is lost. */
 export function parseAddresses(text: string): EmailAddress[] {
   const found = new Map<string, EmailAddress>();
-  const parts = splitList(text.replace(LAST_NAME_FIRST, '$1$2"$3"'));
-  for (const { name, email: raw } of parts.flatMap(readPart)) {
+  for (const { name, email: raw } of split(text, /[\r\n]/).flatMap(readRow)) {
     // Text copied from web pages and other programs can contain invisible characters or unmatched brackets.
     const email = withoutInvisibleChars(raw)
       .replace(/[<>]/g, "")

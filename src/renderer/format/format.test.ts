@@ -95,6 +95,26 @@ test.each([
   ["jane @ example.com", [{ name: "", email: "jane@example.com" }]],
   ["\u202ajane@example.com\u202c\u200b", [{ name: "", email: "jane@example.com" }]],
   ["<jane@example.com", [{ name: "", email: "jane@example.com" }]],
+  ["Jane jane@example.com 0171 000", [{ name: "", email: "jane@example.com" }]],
+  [
+    "Name\tVoice\tE-mail\tPhone\r\nDoe, Jane\tAlto\tjane@example.com\t0171 000\r\nMax\t\t\t0171 001\r\n",
+    [
+      { name: "", email: "Name Voice E-mail Phone" },
+      { name: "", email: "jane@example.com" },
+      { name: "", email: "Max 0171 001" },
+    ],
+  ],
+  [
+    'a@b.co\tDoe, Jane\n"Max\nRoe"\tb@b.co\n0171 000\tc@b.co\nAlto\tRoe, Ann <d@b.co>\n"e@b.co\nf@b.co"\tTenor',
+    [
+      { name: "Doe, Jane", email: "a@b.co" },
+      { name: "Max Roe", email: "b@b.co" },
+      { name: "", email: "c@b.co" },
+      { name: "Roe, Ann", email: "d@b.co" },
+      { name: "", email: "e@b.co" },
+      { name: "", email: "f@b.co" },
+    ],
+  ],
 ])("reads addresses from %j", (text, addresses) => expect(parseAddresses(text)).toEqual(addresses));
 
 test("an address needs one @, followed by a dot with text on both sides", () => {

@@ -1,11 +1,11 @@
+import { parseAddresses } from "../../format/addresses";
 import { useT } from "../../i18n/useT";
 import { TextArea } from "../../ui/TextField";
 
 export function VipSenders({ vips, onChange }: { vips: string[]; onChange: (vips: string[]) => void }) {
   const t = useT();
   const save = (text: string) => {
-    const lines = text.split(/[\r\n]+/).map((line) => line.trim().toLowerCase());
-    const next = lines.filter(Boolean);
+    const next = parseAddresses(text).map(({ email }) => email.toLowerCase());
     if (next.join() !== vips.join()) onChange(next);
   };
   return (

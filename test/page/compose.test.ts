@@ -833,6 +833,25 @@ test("Enter on an empty line of a quoted mail begins one line", async () => {
   await expect.poll(() => lastDraft("compose:saveDraft")).toMatchObject({ html });
 });
 
+test("what is written after a pasted table stands below it", async () => {
+  await open();
+  const table = (cell: string) => `<table><tr><td>${cell}</td></tr></table>`;
+  const quote = `<blockquote><p>One?</p><p>Two?</p>${table("Logo")}</blockquote>`;
+  await openDraft({ html: `<p></p><p>On Monday, Ann wrote:</p>${quote}`, to: [ANN], subject: "Re: Hi" });
+  await editor().locator("p").first().click();
+  const pasteTable = () => paste(`data.setData("text/html", "${table("9:00")}")`);
+  await pasteTable();
+  await page.keyboard.type("above");
+  await editor().getByText("One?").click();
+  await pasteTable();
+  await page.keyboard.type("between");
+  await page.keyboard.press("Control+Enter");
+  await expect.poll(() => asked("compose:send")).toHaveLength(1);
+  expect((await lastDraft("compose:send")).text).toBe(
+    "9:00\nabove\nOn Monday, Ann wrote:\n> One?\n9:00\nbetween\n> Two?\n> Logo",
+  );
+});
+
 test("quoted Hebrew and Arabic keep their direction", async () => {
   await open();
   const line = (text: string) => `<p dir="rtl">${text}</p>`;

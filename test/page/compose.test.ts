@@ -833,7 +833,7 @@ test("Enter on an empty line of a quoted mail begins one line", async () => {
   await expect.poll(() => lastDraft("compose:saveDraft")).toMatchObject({ html });
 });
 
-test("what is written after a pasted table stands below it", async () => {
+test("what is written after a pasted table, or at the end, stands below it and outside the quote", async () => {
   await open();
   const table = (cell: string) => `<table><tr><td>${cell}</td></tr></table>`;
   const quote = `<blockquote><p>One?</p><p>Two?</p>${table("Logo")}</blockquote>`;
@@ -845,10 +845,12 @@ test("what is written after a pasted table stands below it", async () => {
   await editor().getByText("One?").click();
   await pasteTable();
   await page.keyboard.type("between");
+  await page.keyboard.press("Control+End");
+  await page.keyboard.type("below");
   await page.keyboard.press("Control+Enter");
   await expect.poll(() => asked("compose:send")).toHaveLength(1);
   expect((await lastDraft("compose:send")).text).toBe(
-    "9:00\nabove\nOn Monday, Ann wrote:\n> One?\n9:00\nbetween\n> Two?\n> Logo",
+    "9:00\nabove\nOn Monday, Ann wrote:\n> One?\n9:00\nbetween\n> Two?\n> Logo\nbelow",
   );
 });
 

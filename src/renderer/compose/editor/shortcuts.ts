@@ -16,11 +16,11 @@ const stepTextSize = (editor: Editor, direction: 1 | -1) => {
     .run();
 };
 
-/** The browser can't put the cursor below a table that ends the message, and would move it above instead. */
-function goBelowTable(editor: Editor): boolean {
-  const endsInTable = editor.state.doc.lastChild?.type.name === "table";
-  if (endsInTable) focusEnd(editor);
-  return endsInTable;
+/** The browser can't put the cursor below a table or a quote that ends the message. The user would write into them. */
+function goBelowLastBlock(editor: Editor): boolean {
+  const endsInBlock = ["table", "blockquote"].includes(editor.state.doc.lastChild!.type.name);
+  if (endsInBlock) focusEnd(editor);
+  return endsInBlock;
 }
 
 /** Below a table that ends the message or stands above the signature, Arrow Down needs a new line to go to. */
@@ -69,7 +69,7 @@ export const GmailShortcuts = Extension.create<ShortcutCallbacks>({
       "Mod-Shift--": () => stepTextSize(editor, -1),
       "Mod-Shift-_": () => stepTextSize(editor, -1),
       ArrowDown: () => addLineBelowTable(editor),
-      "Mod-End": () => goBelowTable(editor),
+      "Mod-End": () => goBelowLastBlock(editor),
       "Mod-Enter": always(() => options.onSend()),
     };
   },

@@ -147,6 +147,34 @@ test.each([
   },
 );
 
+test("an answer that is finished before its letter opens is sent, and the next one goes into its own letter", async () => {
+  await open();
+  const { compose } = core.program.engine;
+  let delay = 2000;
+  core.answer("compose:quoteFor", async (...args) => {
+    const reply = compose.quoteFor(...(args as Parameters<typeof compose.quoteFor>));
+    await new Promise((done) => setTimeout(done, delay));
+    return reply;
+  });
+  await page.locator("[role=row]").first().click();
+  await page.locator("article").first().waitFor();
+  await page.keyboard.press("r");
+  await page.keyboard.type("OK");
+  await page.keyboard.press("Control+Enter");
+  delay = 100;
+  await page.keyboard.press("j");
+  await page.keyboard.press("r");
+  // The first letter opens, and is sent, in the middle of this.
+  let written = "";
+  while ((await asked("compose:send")).length === 0) {
+    await page.keyboard.type("on ");
+    written += "on ";
+  }
+  await page.keyboard.type("and off");
+  expect((await lastDraft("compose:send")).text).toMatch(/^OK\n/);
+  expect(await editor().filter({ visible: true }).locator("p").first().innerText()).toBe(`${written}and off`);
+});
+
 test("text typed just before the app lock is saved while locked, and typing continues after it", async () => {
   await openPage({ locked: true });
   await page.getByPlaceholder("PIN").fill("1234");

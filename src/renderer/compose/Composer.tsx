@@ -149,7 +149,7 @@ export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }:
         !minimized && "h-[600px] max-h-[calc(100vh-1rem)] w-[700px] min-w-0",
       )}
       onKeyDown={onKeyDown}
-      onFocus={replayTyping}
+      onFocus={({ relatedTarget }) => void replayTyping(draft.id, relatedTarget)}
       onPasteCapture={({ clipboardData }) => suspectPaste(draft.id, clipboardData)}
       {...drag.events}
     >

@@ -119,7 +119,8 @@ export function useSending(draft: OpenDraft, options: SendingOptions) {
     draft.isSending = true;
     const focused = document.activeElement as HTMLElement;
     flushSync(() => setIsSubmitted(true));
-    focused.blur();
+    // The user may already be writing another letter.
+    if (!focused.checkVisibility()) focused.blur();
     try {
       await useStore.getState().sendDraft(letter);
     } catch (error) {

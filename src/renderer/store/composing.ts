@@ -12,7 +12,7 @@ import { t } from "../i18n/t";
 import { receivedAt } from "../people/rowPeople";
 import { setLetterSource } from "../recovery/letterSuspects";
 import { askConfirm } from "../ui/ask";
-import { bufferTyping, discardTyping } from "../ui/typingBuffer";
+import { assignTyping, bufferTyping } from "../ui/typingBuffer";
 import { createUndoNotice, SHORT_UNDO_MS } from "./notices";
 import type { GetStore, SetStore, Store } from "./store";
 
@@ -157,14 +157,14 @@ export function composeActions(set: SetStore, get: GetStore): ComposeActions {
   async function openWhenLoaded(what: string, load: () => Promise<Draft | null>): Promise<void> {
     if (opening.has(what)) return;
     opening.add(what);
-    bufferTyping();
+    const keys = bufferTyping();
     try {
       const draft = await load();
-      // Only a newly opened compose window gets the keys that were typed while it loaded.
-      if (!draft || get().composers.some(({ id }) => id === draft.id)) discardTyping();
+      const isNew = draft && !get().composers.some(({ id }) => id === draft.id);
+      assignTyping(keys, isNew ? draft.id : null);
       if (draft) get().openCompose(draft);
     } catch (error) {
-      discardTyping();
+      assignTyping(keys, null);
       get().showFailure(error);
     } finally {
       opening.delete(what);

@@ -1,63 +1,86 @@
 import { isTextField } from "./isTextField";
+import { isModalOpen } from "./openModals";
 
-/** A compose window that takes longer has failed to open. */
+/** After this time, keys act on mail again, even if the letter hasn't opened yet. */
 const TIMEOUT_MS = 5000;
 
-let keys: string[] = [];
-/** True while buffered keys are about to be replayed; new keys must queue behind them. */
-let isReplaying = false;
-let discardTimer: ReturnType<typeof setTimeout> | undefined;
+/** The keys that were typed for each letter before its compose window opened. */
+const keysByLetter = new Map<string, KeyboardEvent[]>();
+/** The keys for the letter that the user is waiting for. */
+let awaited: KeyboardEvent[] = [];
+let bufferUntil = 0;
 
 /**
- * Buffers typing while a compose window is opening. People start typing right after "Compose", and as
- * shortcuts of the mail screen, the letters of "Erik" would archive and answer mail.
+ * Buffers typing while a letter is opening, until Ctrl+Enter ends it. People start typing right after "Compose", and as
+ * shortcuts of the mail screen, the letters of "Erik" would archive and answer mail. Returns the buffer.
  */
-export function bufferTyping(): void {
-  discardTyping();
+export function bufferTyping(): KeyboardEvent[] {
+  awaited = [];
+  bufferUntil = Date.now() + TIMEOUT_MS;
+  // Adding the same listener again does nothing.
   window.addEventListener("keydown", bufferKey, true);
-  discardTimer = setTimeout(discardTyping, TIMEOUT_MS);
+  window.addEventListener("pointerdown", onPress, true);
+  return awaited;
 }
 
-/** Discards the buffered keys when no field will open for them. */
-export function discardTyping(): void {
-  clearTimeout(discardTimer);
-  window.removeEventListener("keydown", bufferKey, true);
-  keys = [];
-  isReplaying = false;
+/** From now on, the user's keys are meant for something else. */
+function stopWaiting(): void {
+  awaited = [];
+  bufferUntil = 0;
 }
 
-/** Replays the buffered keys. Call this once a field of the compose window has the focus. */
-export function replayTyping(): void {
-  isReplaying = true;
-  // The editor places its cursor after it has got the focus.
-  setTimeout(async () => {
-    const typed = keys;
-    discardTyping();
-    for (const key of typed) {
-      type(key);
-      // Let the field process each key before the next.
-      await null;
-    }
-  });
+/** Whoever clicks into a text, such as another letter, writes there. */
+function onPress({ target }: Event): void {
+  if (isTextField(target)) stopWaiting();
 }
 
-/** Simulates a key press, so that the field can handle it, e.g. by turning the text before it into a recipient. */
-function type(key: string): void {
+/** Call when the letter has loaded. If it gets no new compose window, its keys are discarded. */
+export function assignTyping(keys: KeyboardEvent[], newLetterId: string | null): void {
+  if (newLetterId !== null) keysByLetter.set(newLetterId, keys);
+  else if (keys === awaited) stopWaiting();
+}
+
+/** Replays the keys that were typed for a letter. Call this when a field of its compose window gets the focus. */
+export async function replayTyping(letterId: string, focusedBefore: Element | null): Promise<void> {
+  const keys = keysByLetter.get(letterId);
+  if (!keys) return;
+  keysByLetter.delete(letterId);
+  const isAwaited = keys === awaited;
+  if (isAwaited) stopWaiting();
+  // The editor still has to place its cursor, and then to handle each key before the next. No new key can come between.
+  await null;
+  for (const key of keys) {
+    type(key);
+    await null;
+  }
+  if (isAwaited) return;
+  // The user has gone on to other mail, or to another letter.
+  (document.activeElement as HTMLElement).blur();
+  (focusedBefore as HTMLElement | null)?.focus();
+}
+
+/** Repeats a key press, so that the field can handle it, e.g. by turning the text before it into a recipient. */
+function type(press: KeyboardEvent): void {
   const field = document.activeElement;
   if (!field || !isTextField(field)) return;
-  const isText = field.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
-  if (isText && key.length === 1) document.execCommand("insertText", false, key);
+  const isText = field.dispatchEvent(new KeyboardEvent(press.type, press));
+  if (isText && press.key.length === 1) document.execCommand("insertText", false, press.key);
 }
 
 function bufferKey(event: KeyboardEvent): void {
-  const { key, ctrlKey, metaKey, altKey, repeat, target } = event;
-  if (altKey || (isTextField(target) && !isReplaying)) return;
+  const { key, ctrlKey, metaKey, altKey, repeat, target, isTrusted } = event;
+  // For another letter.
+  const isReplayed = !isTrusted && isTextField(target);
+  if (Date.now() > bufferUntil || altKey || isReplayed || isModalOpen()) return;
   event.preventDefault();
   event.stopImmediatePropagation();
   // The key that opened the window may still be held down.
   if (repeat) return;
-  // Ctrl+A was meant for the letter, too, not for the list of mail.
-  if (ctrlKey || metaKey) return;
-  if (key === "Backspace") keys.pop();
-  else if (key.length === 1 || key === "Enter") keys.push(key);
+  if (ctrlKey || metaKey) {
+    // Ctrl+A was meant for the letter, too, not for the list of mail.
+    if (key !== "Enter") return;
+    awaited.push(event);
+    stopWaiting();
+  } else if (key === "Backspace") awaited.pop();
+  else if (key.length === 1 || key === "Enter") awaited.push(event);
 }

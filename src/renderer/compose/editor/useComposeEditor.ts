@@ -57,7 +57,9 @@ export function useComposeEditor(draft: OpenDraft, callbacks: EditorCallbacks): 
       }),
     ],
     content: start,
-    autofocus: draft.current.to.length > 0 && (lastCursors.get(draft.current.id) ?? "start"),
+    // Recipients that are typed while the editor starts don't move the focus.
+    autofocus:
+      !draft.wasChanged && draft.current.to.length > 0 && (lastCursors.get(draft.current.id) ?? "start"),
     shouldRerenderOnTransaction: false,
     ...TYPING_RULES,
     coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: "\n" } },

@@ -11,6 +11,7 @@ import { LineBreak } from "./lineBreak";
 import { ListLettering } from "./numberedLists";
 import { DirectedLine, Indent, TextDirection } from "./paragraphs";
 import { SizedImage } from "./pictureNode";
+import { QuotedLines } from "./quotedLines";
 import { Cell, HeaderCell } from "./tableCells";
 import { TextFormatting, TextStyleFont } from "./textFormatting";
 import { WebLink } from "./webLink";
@@ -20,6 +21,7 @@ import { WriteBeside } from "./writeBeside";
 export const EXTENSIONS: AnyExtension[] = [
   StarterKit.configure({ link: false, trailingNode: false, hardBreak: false }),
   LineBreak,
+  QuotedLines,
   AnswerInQuote,
   // The mark that holds fonts, sizes and colours, then its attributes and commands.
   TextStyleFont,

@@ -880,6 +880,28 @@ test.each([
   },
 );
 
+test("deleting beside or between quoted lines changes nobody's words into another's", async () => {
+  await open();
+  const quote = "<blockquote><p>Ann</p><p></p><p>is ill.</p><p></p></blockquote>";
+  await openDraft({ to: [ANN], subject: "Re: Ann", html: `<p>Hi</p>${quote}<p>Bye</p>` });
+  for (const [line, ...keys] of [
+    ["is ill.", "Home", "Backspace", "Backspace"],
+    ["Bye", "Home", "Backspace", "Backspace"],
+    ["Hi", "End", "Delete"],
+    ["Hi", "Home", "Shift+ArrowDown", "Delete", "x"],
+  ]) {
+    await editor().getByText(line!, { exact: true }).click();
+    for (const key of keys) await page.keyboard.press(key);
+  }
+  await page.keyboard.press("Control+Enter");
+  await expect.poll(() => asked("compose:send")).toHaveLength(1);
+  const { html, text } = await lastDraft("compose:send");
+  expect(text).toBe("x\n> Annis ill.\nBye");
+  expect(html.replace(/ style="[^"]*"/g, "")).toBe(
+    "<div><p>x</p><blockquote><p>Annis ill.</p></blockquote><p>Bye</p></div>",
+  );
+});
+
 test("the writer's own quote goes on with Enter, also in a reopened draft", async () => {
   await open();
   await openDraft({});

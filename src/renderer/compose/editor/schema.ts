@@ -22,6 +22,7 @@ export const EXTENSIONS: AnyExtension[] = [
   StarterKit.configure({ link: false, trailingNode: false, hardBreak: false }),
   LineBreak,
   QuotedLines,
+  // The keys of later extensions come first.
   AnswerInQuote,
   // The mark that holds fonts, sizes and colours, then its attributes and commands.
   TextStyleFont,

@@ -90,6 +90,7 @@ export class MailDb extends MailStore {
   listMessages = this.bind(listings.listMessages);
   listMessageIds = this.bind(listings.listMessageIds);
   listRemoteIds = this.bind(folderUids.listRemoteIds);
+  listHiddenUids = this.bind(folderUids.listHiddenUids);
   listWithoutUid = this.bind(folderUids.listWithoutUid);
   getThread = this.bind(listings.getThread);
 

@@ -1,8 +1,10 @@
+import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { TestEngine } from "../../test/fixtures/engine";
 import { eventually } from "../../test/fixtures/eventually";
 import { CuttableRelay } from "../../test/servers/cuttableRelay";
+import { fillMaildir } from "../../test/servers/fillMaildir";
 import { type MailUser, mailServers } from "../../test/servers/mailServers";
 import { appendMessage, readMailbox, withClient } from "../../test/servers/readMailbox";
 import { StubbornServer } from "../../test/servers/stubbornServer";
@@ -208,18 +210,16 @@ it("reaches mail that was never downloaded, and restores each message's state", 
   expect(await bulk(account, "INBOX", { kind: "archive" }, scroll)).toMatchObject({ total: 42, failed: 0 });
   await eventually(async () => (await subjectsIn("Archive")).length === 42);
 
-  // An undo that can't reach the server can be retried later.
   relay.cut();
   await program.engine.messages.undo();
-  expect(program.payloads("bulk:progress").at(-1)).toMatchObject({ phase: "undone", total: 42, failed: 30 });
+  expect(program.payloads("bulk:progress").at(-1)).toMatchObject({ phase: "undone", total: 42, failed: 0 });
   relay.restore();
-  await program.engine.messages.undo();
   program.engine.wakeAll();
   await eventually(async () => (await subjectsIn("INBOX")).length === 42);
   relay.close();
 });
 
-it("doesn't claim to have restored mail when the server didn't say where it went", async () => {
+it("restores old mail even if the server didn't say where it went", async () => {
   await withClient(servers, user, (client) =>
     client.append("INBOX", Buffer.from(mail("old")), [], new Date("2018-01-01")),
   );
@@ -227,8 +227,9 @@ it("doesn't claim to have restored mail when the server didn't say where it went
   server.tellsUids = false;
   const account = await program.addAccount(servers, user, { imap: server.port });
   expect(await bulk(account, "INBOX", { kind: "trash" })).toMatchObject({ serverOnly: 1, failed: 0 });
+  await eventually(async () => (await subjectsIn("Trash")).length === 1);
   await program.engine.messages.undo();
-  expect(program.payloads("bulk:progress").at(-1)).toMatchObject({ phase: "undone", total: 1, failed: 1 });
+  await eventually(async () => (await subjectsIn("INBOX")).length === 1);
   server.close();
 });
 
@@ -252,4 +253,54 @@ it("spares mail that was just moved out when all the rest is deleted", async () 
   await program.engine.sync.now();
   await eventually(async () => (await subjectsIn("INBOX")).includes("rescued"));
   relay.close();
+});
+
+it("empties a Trash whose mail was only marked as deleted, so that no list shows it", async () => {
+  await appendMessage(servers, user, "Trash", mail("stuck"), ["\\Deleted"]);
+  const account = await program.addAccount(servers, user);
+  expect(program.list(account, "trash")).toEqual([]);
+  expect(await bulk(account, "Trash", { kind: "deleteForever" })).toMatchObject({ total: 1, failed: 0 });
+  await eventually(async () => (await subjectsIn("Trash")).length === 0);
+});
+
+it.each<{ op: BulkOp; from: string; to?: string; flags?: string }>([
+  { op: { kind: "deleteForever" }, from: "Trash" },
+  { op: { kind: "archive" }, from: "INBOX", to: "Archive" },
+  { op: { kind: "read" }, from: "INBOX", to: "INBOX", flags: "\\Seen" },
+])("repeats $op.kind on old mail when the connection breaks before the server's reply", async (change) => {
+  const { op, from, to, flags } = change;
+  const count = 2000;
+  // Nine in ten are too old to be downloaded.
+  const folder = from === "INBOX" ? "." : `.${from}`;
+  fillMaildir(join(servers.maildir(user), folder), count, { minutesApart: 500, allUnread: true });
+  const server = await new StubbornServer(servers.ports.imap).start();
+  const account = await program.addAccount(servers, user, { imap: server.port });
+  /** Loses the next reply to each kind of command. */
+  const breakConnections = async () => {
+    const broken = new Set<string>();
+    server.losesReply = (command) => {
+      const kind = /^UID \w+/.exec(command)?.[0];
+      return kind !== undefined && !broken.has(kind) && broken.add(kind) !== undefined;
+    };
+  };
+  const expectAllIn = async (path: string | undefined, flagsThere = "") => {
+    await eventually(() => program.store.countOutbox(account.id) === 0);
+    for (const each of ["INBOX", "Trash", "Archive"]) {
+      const mail = await readMailbox(servers, user, each);
+      expect(mail).toHaveLength(each === path ? count : 0);
+      expect(mail.every((one) => one.flags.join() === flagsThere)).toBe(true);
+    }
+  };
+
+  expect(await bulk(account, from, op, breakConnections)).toMatchObject({ total: count, failed: 0 });
+  // The mail can be seen in its new folder at once.
+  if (op.kind === "archive") {
+    expect(program.store.findFolderByRole(account.id, "archive")).toMatchObject({ totalCount: count });
+  }
+  await expectAllIn(to, flags);
+  if (op.kind === "deleteForever") return;
+  await breakConnections();
+  await program.engine.messages.undo();
+  await expectAllIn(from);
+  server.close();
 });

@@ -5,6 +5,8 @@ import { Relay } from "./relay";
 export class StubbornServer extends Relay {
   /** Commands that it answers with NO. */
   refuses: (command: string) => boolean = () => false;
+  /** Commands that it carries out, but then the connection breaks before the reply. */
+  losesReply: (command: string) => boolean = () => false;
   tellsUids = true;
   /** Returns all mail, whatever header field or UIDs are searched for. */
   findsAll = false;
@@ -49,6 +51,7 @@ export class StubbornServer extends Relay {
     client.on("data", (data) => {
       // A client that waits for each reply writes one command at a time.
       const [, tag, command = ""] = /^(\w+) ([A-Z][^\r]*)\r\n$/.exec(data.toString("latin1")) ?? [];
+      if (tag && this.losesReply(command)) server.prependOnceListener("data", () => client.destroy());
       if (!tag || !this.refuses(command)) {
         server.write(Buffer.from(this.distort(data.toString("latin1")), "latin1"));
         return;

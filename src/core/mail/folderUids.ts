@@ -22,6 +22,12 @@ export async function listRemoteIds(store: MailStore, folderId: string): Promise
   return entries;
 }
 
+/** The UIDs of mail that no list shows, since it is marked as deleted. */
+export function listHiddenUids(store: MailStore, folderId: string): string[] {
+  const rows = store.stmt("SELECT remote_id FROM messages WHERE folder_id = ? AND deleted = 1").all(folderId);
+  return rows.map((row) => str(row.remote_id));
+}
+
 type MessageWithoutUid = Pick<MessageSummary, "id" | "messageId" | "size" | "date" | "subject">;
 
 /** Messages whose UID in their folder is not known: some that were just moved, or all when the server has renumbered it. */

@@ -8,7 +8,8 @@ export function withLookupKeys(store: MailStore, accountId: string, payload: Out
   switch (payload.kind) {
     case "setFlags":
     case "delete":
-      return { ...payload, ...readLookupKeys(store, payload.folderId, payload.ids) };
+      // The caller may have listed the UIDs before the server renumbered the folder.
+      return { ...readLookupKeys(store, payload.folderId, payload.ids), ...payload };
     case "move":
       return { ...payload, ...readLookupKeys(store, payload.fromFolderId, payload.ids) };
     case "saveDraft":

@@ -5,12 +5,11 @@ import type { Folder } from "../../common/records/accounts";
 import type { BulkCount, BulkOp, BulkScope } from "../../common/records/bulk";
 import { reachesServer } from "../../core/bulk/bulkOps";
 import { newId } from "../../core/ids";
-import { filterInTurns } from "../../core/turns";
 import { type EngineContext, type EngineService, inBackground } from "../context";
 import type { Feature } from "../feature";
 import type { LettersFeature } from "../letters/letters";
 import type { LocalDrafts } from "../letters/localDrafts";
-import { BulkJob, type BulkSelection } from "./bulkJob";
+import { BulkJob, type BulkSelection, listSelected } from "./bulkJob";
 import { countServerOnly, type ServerOnlyMail } from "./serverOnlyMail";
 import { deleteSavedBulk, readSavedIds, type SavedBulk, saveBulk, unfinishedBulk } from "./unfinishedBulk";
 
@@ -78,11 +77,11 @@ export class Bulk implements EngineService {
   private async resume(saved: SavedBulk): Promise<void> {
     const { scope, op } = saved;
     const counted = await readSavedIds(this.context.store, saved);
-    const idsNow = () => this.idsIn(scope);
-    const ids = await filterInTurns(await idsNow(), (id) => counted.has(id));
     const onServer = await Promise.all(saved.onServer.map((mail) => this.recountServerMail(mail)));
+    const selected = { ids: counted, idsNow: () => this.idsIn(scope), onServer };
+    const ids = await listSelected(this.context, selected);
     const total = onServer.reduce((sum, { count }) => sum + count, ids.length);
-    const selection = { ids, idsNow, onServer, total };
+    const selection = { ...selected, total };
     if (total > 0) await new BulkJob(this.context, this.localDrafts, selection, op, total).run();
   }
 

@@ -1,15 +1,20 @@
-import type { Folder } from "../../common/records/accounts";
 import type { BulkOp, BulkProgress } from "../../common/records/bulk";
-import { chunk, flagPatch, reachesServer } from "../../core/bulk/bulkOps";
+import { chunk, flagPatch, invertPatch, reachesServer } from "../../core/bulk/bulkOps";
 import { newId } from "../../core/ids";
-import { filterInTurns, nextTurn } from "../../core/turns";
+import { filterInTurns } from "../../core/turns";
 import type { EngineContext } from "../context";
 import type { LocalDrafts } from "../letters/localDrafts";
 import type { Inverse } from "../undoStack";
 import { ActionLog } from "./actionLog";
 import { actOnMail } from "./actOnMail";
 import { destinationOf, isMove } from "./changeMail";
-import { changeOnServer, listUidsToChange, type ServerOnlyMail, wasServerOnly } from "./serverOnlyMail";
+import {
+  askPatiently,
+  listUidsToChange,
+  queueForServer,
+  type ServerOnlyMail,
+  wasServerOnly,
+} from "./serverOnlyMail";
 import { StepRunner } from "./stepRunner";
 import { VirtualFolderCopies } from "./virtualFolderCopies";
 
@@ -22,6 +27,15 @@ export interface BulkSelection {
   idsNow: () => Promise<string[]>;
   onServer: ServerOnlyMail[];
   total: number;
+}
+
+/** Leaves out mail that has left the view since the count. Includes counted mail that was downloaded since. */
+export async function listSelected(
+  context: EngineContext,
+  { ids, idsNow, onServer }: Omit<BulkSelection, "total">,
+): Promise<string[]> {
+  const counted = new Set(ids);
+  return filterInTurns(await idsNow(), (id) => counted.has(id) || wasServerOnly(context, onServer, id));
 }
 
 /** One action on everything that was selected, in steps, with one entry on the undo stack. */
@@ -45,18 +59,9 @@ export class BulkJob {
 
   async run(): Promise<void> {
     this.report("running");
-    for (const mail of reachesServer(this.op) ? this.selection.onServer : []) {
-      if (mail.count > 0) await this.changeServerOnly(mail);
-    }
-    const chosen = await this.idsToChange();
-    // Folders such as "All Mail" show mail that is in another folder too. A move must take it only once.
-    const copies = new VirtualFolderCopies(this.context, this.op, chosen);
-    await this.runner.changeInBatches(chosen, (ids) => {
-      this.changeLocal(copies.skipDuplicates(ids));
-      this.advance(ids.length);
-    });
-    await this.runner.announceFolders();
-    copies.syncVirtualFolders();
+    const onServer = reachesServer(this.op) ? await this.listServerOnly() : [];
+    await this.changeStored(await listSelected(this.context, this.selection));
+    for (const { mail, uids } of onServer) await this.changeServerOnly(mail, uids);
     if (this.op.kind === "label") this.context.emit("labels:changed", {});
     this.done = Math.max(this.done, this.total);
     if (this.op.kind !== "deleteForever") this.context.undo.push("Bulk", () => this.undo());
@@ -74,15 +79,18 @@ export class BulkJob {
     if (performance.now() - this.lastEventAt > REPORT_MS) this.report(phase);
   }
 
-  /** Skips mail that has left the view since the count. Includes counted mail that was downloaded since. */
-  private async idsToChange(): Promise<string[]> {
-    const { ids, idsNow, onServer } = this.selection;
-    const counted = new Set(ids);
-    const isSelected = (id: string) => counted.has(id) || wasServerOnly(this.context, onServer, id);
-    return filterInTurns(await idsNow(), isSelected);
+  private async changeStored(ids: readonly string[]): Promise<void> {
+    // Folders such as "All Mail" show mail that is in another folder too. A move must take it only once.
+    const copies = new VirtualFolderCopies(this.context, this.op, ids);
+    await this.runner.changeInBatches(ids, (batch) => {
+      this.changeBatch(copies.skipDuplicates(batch));
+      this.advance(batch.length);
+    });
+    await this.runner.announceFolders();
+    copies.syncVirtualFolders();
   }
 
-  private changeLocal(ids: readonly string[]): void {
+  private changeBatch(ids: readonly string[]): void {
     const log = new ActionLog();
     try {
       // "skip": the mail of accounts without the destination folder stays where it is, and is counted in the log.
@@ -92,55 +100,60 @@ export class BulkJob {
       this.failed += ids.length;
     }
     this.failed += log.noDestinationCount + log.beingSentCount + log.beingWrittenCount;
-    this.addUndoSteps(log);
+    this.undoSteps.push(...log.undo.filter(({ count }) => count > 0));
   }
 
-  private addUndoSteps({ undo }: ActionLog): void {
-    this.undoSteps.push(...undo.filter(({ count }) => count > 0));
-  }
-
-  /** Changes mail that was never downloaded directly on the server, by UID. */
-  private async changeServerOnly(mail: ServerOnlyMail): Promise<void> {
-    const { folderId, accountId, count } = mail;
-    const destination = isMove(this.op) ? destinationOf(this.context, this.op, accountId) : null;
-    const end = this.done + count;
-    try {
-      const uids = await this.uidsToChange(mail, destination);
-      this.done = Math.max(this.done, end - uids.length);
-      for (const part of chunk(uids)) await this.changePartOnServer(mail, part, destination);
-    } catch (error) {
-      console.warn("[main] bulk", error);
-      this.failed += Math.max(0, end - this.done);
+  /** The mail that was never downloaded. If a folder can't be listed, its mail counts as failed. */
+  private async listServerOnly(): Promise<{ mail: ServerOnlyMail; uids: number[] }[]> {
+    const lists: { mail: ServerOnlyMail; uids: number[] }[] = [];
+    for (const mail of this.selection.onServer.filter(({ count }) => count > 0)) {
+      try {
+        lists.push({ mail, uids: await this.uidsToChange(mail) });
+      } catch (error) {
+        console.warn("[main] bulk", error);
+        this.failed += mail.count;
+      }
     }
-    this.advance(Math.max(0, end - this.done));
-    this.context.emit("messages:changed", { accountId, folderId });
-    if (destination) this.context.emit("messages:changed", { accountId, folderId: destination.id });
+    return lists;
   }
 
   /** The UIDs that still need the change. */
-  private async uidsToChange(mail: ServerOnlyMail, destination: Folder | null): Promise<number[]> {
-    const patch = flagPatch(this.op);
-    if (!patch && !destination && this.op.kind !== "deleteForever") {
-      throw new Error("There is no such folder");
+  private async uidsToChange(mail: ServerOnlyMail): Promise<number[]> {
+    if (isMove(this.op)) {
+      const destination = destinationOf(this.context, this.op, mail.accountId);
+      if (!destination) throw new Error("There is no such folder");
+      if (destination.id === mail.folderId) return [];
     }
-    return destination?.id === mail.folderId ? [] : listUidsToChange(this.context, mail, patch);
+    return askPatiently(() => listUidsToChange(this.context, mail, flagPatch(this.op)));
   }
 
-  private async changePartOnServer(
-    mail: ServerOnlyMail,
-    uids: number[],
-    destination: Folder | null,
-  ): Promise<void> {
-    const log = new ActionLog();
+  private async changeServerOnly(mail: ServerOnlyMail, uids: number[]): Promise<void> {
+    const end = this.done + uids.length;
     try {
-      await changeOnServer(this.context, mail, uids, flagPatch(this.op), destination, log);
+      for (const part of chunk(uids)) {
+        await (isMove(this.op) ? this.downloadAndMove(mail, part) : this.queueChange(mail, part));
+      }
     } catch (error) {
       console.warn("[main] bulk", error);
-      this.failed += uids.length;
+      this.failed += end - this.done;
     }
-    this.addUndoSteps(log);
+  }
+
+  /** Once it is stored, the mail moves like any other: its new folder shows it at once, and Undo finds it. */
+  private async downloadAndMove(mail: ServerOnlyMail, uids: number[]): Promise<void> {
+    const { accountId, folderId, uidValidity } = mail;
+    const download = () => this.context.worker(accountId).downloadMail(folderId, uids, uidValidity);
+    await this.changeStored(await askPatiently(download));
+  }
+
+  private async queueChange(mail: ServerOnlyMail, uids: number[]): Promise<void> {
+    const patch = flagPatch(this.op);
+    await this.runner.run(() => queueForServer(this.context, mail, uids, patch));
+    if (patch) {
+      const inverse = () => queueForServer(this.context, mail, uids, invertPatch(patch));
+      this.undoSteps.push({ inverse, count: uids.length });
+    }
     this.advance(uids.length);
-    await nextTurn();
   }
 
   /** Undoes the steps in reverse order. A failed step doesn't stop the others, and can be retried. */

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import { isConnectionError } from "../../common/errors";
 import type { Folder } from "../../common/records/accounts";
 import type { MessageFlagPatch } from "../../common/records/requests";
 import { invertPatch } from "../../core/bulk/bulkOps";
@@ -7,9 +8,10 @@ import { filterInTurns } from "../../core/turns";
 import { isUid } from "../../providers/imap/uids";
 import { PendingChanges } from "../../providers/imap/worker/pendingChanges";
 import type { EngineContext } from "../context";
-import type { ActionLog } from "./actionLog";
 
 const LISTING_MS = 8000;
+/** The pauses before a request is repeated. */
+const WAITS_MS = [1000, 5000, 15_000, 30_000];
 
 /** The mail of a folder that only its server holds. */
 export interface ServerOnlyMail {
@@ -31,6 +33,10 @@ async function serverOnlyUids(
   uidNextAtCount: number | null,
 ): Promise<number[]> {
   const stored = await store.listRemoteIds(folder.id);
+  // Mail that is only marked as deleted, as after an interrupted delete, is in no list and would stay there forever.
+  if (folder.role === "trash" || folder.role === "spam") {
+    for (const uid of store.listHiddenUids(folder.id)) stored.delete(uid);
+  }
   const pending = new PendingChanges(store, folder);
   const isKnown = (uid: number) =>
     stored.has(String(uid)) || pending.isMovedOut(String(uid)) || pending.mayBeMovedIn(uid);
@@ -94,35 +100,34 @@ export async function listUidsToChange(
   return serverOnlyUids(store, folder, listing.uids, mail.uidNext);
 }
 
-/** Sets flags if given, otherwise moves the mail, otherwise deletes it permanently. */
-export async function changeOnServer(
+/** Queues the change for the server: sets flags if given, otherwise deletes the mail permanently. */
+export function queueForServer(
   context: EngineContext,
   { folderId, accountId, uidValidity }: ServerOnlyMail,
-  uids: number[],
+  uids: readonly number[],
   patch: MessageFlagPatch | undefined,
-  destination: Folder | null,
-  log: ActionLog,
-): Promise<void> {
-  const worker = context.worker(accountId);
-  if (patch) {
-    await worker.remoteSetFlags(folderId, uids, patch, uidValidity);
-    log.addUndo(
-      () => context.worker(accountId).remoteSetFlags(folderId, uids, invertPatch(patch), uidValidity),
-      uids.length,
-    );
-  } else if (destination) {
-    const moved = await worker.remoteMove(folderId, uids, destination.id, uidValidity);
-    const newUids = [...moved.values()].map(Number).filter((uid) => uid > 0);
-    log.addUndo(async () => {
-      const currentWorker = context.worker(accountId);
-      await currentWorker.remoteMove(destination.id, newUids, folderId, destination.uidValidity);
-      context.emit("messages:changed", { accountId, folderId });
-      context.emit("messages:changed", { accountId, folderId: destination.id });
-    }, newUids.length);
-    // Undo must not claim to have brought these back.
-    const lost = () => Promise.reject(new Error("The server did not tell where it put the mail"));
-    log.addUndo(lost, uids.length - newUids.length);
-  } else {
-    await worker.remoteDelete(folderId, uids, uidValidity);
+): void {
+  const remoteIds = uids.map(String);
+  // Later changes of the same mail wait for this one, so it needs ids, although it has no rows.
+  const ids = remoteIds.map((uid) => `${folderId}:${uid}`);
+  const mail = { folderId, uidValidity, remoteIds, ids };
+  if (patch) context.store.enqueue(accountId, "setFlags", { kind: "setFlags", patch, ...mail });
+  else context.store.enqueue(accountId, "delete", { kind: "delete", ...mail });
+  context.kick(accountId);
+}
+
+/**
+ * Repeats a request after a lost connection. If that stays away, the request fails: the user should learn soon that the
+ * mail is where it was.
+ */
+export async function askPatiently<T>(ask: () => Promise<T>): Promise<T> {
+  for (const wait of WAITS_MS) {
+    try {
+      return await ask();
+    } catch (error) {
+      if (!isConnectionError(error)) throw error;
+      await sleep(wait, null, { ref: false });
+    }
   }
+  return ask();
 }

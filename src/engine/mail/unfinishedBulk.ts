@@ -30,11 +30,11 @@ export async function saveBulk(store: MailDb, plan: BulkPlan, ids: readonly stri
 
 export const unfinishedBulk = (store: MailDb) => store.getKv<SavedBulk | null>(JOB, null);
 
-export async function readSavedIds(store: MailDb, { parts }: SavedBulk): Promise<Set<string>> {
-  const ids = new Set<string>();
+export async function readSavedIds(store: MailDb, { parts }: SavedBulk): Promise<string[]> {
+  const ids: string[] = [];
   for (let part = 0; part < parts; part++) {
     await nextTurn();
-    for (const id of store.getKv<string[]>(idsKey(part), [])) ids.add(id);
+    ids.push(...store.getKv<string[]>(idsKey(part), []));
   }
   return ids;
 }

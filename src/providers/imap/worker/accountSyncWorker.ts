@@ -75,7 +75,7 @@ export class AccountSyncWorker {
     this.bodies = new BodyDownloads(this.context);
     this.delivery = new Delivery(this.context, sentCopies, draftCopies);
     this.replay = new OutboxReplay(this.context, this.delivery, draftCopies);
-    this.remoteMail = new RemoteMail(this.context, this.updates);
+    this.remoteMail = new RemoteMail(this.context);
   }
 
   /** Whether push has a live connection. */
@@ -259,16 +259,12 @@ export class AccountSyncWorker {
     return this.context.provider.listFolders();
   }
 
-  /** These three fail if the server has renumbered the folder since the UIDs were listed. */
-  remoteMove(...change: Parameters<RemoteMail["move"]>): Promise<Map<string, string>> {
-    return this.remoteMail.move(...change);
+  /** These two fail if the server has renumbered the folder since the UIDs were listed. */
+  downloadMail(...mail: Parameters<RemoteMail["download"]>): Promise<string[]> {
+    return this.remoteMail.download(...mail);
   }
 
-  remoteSetFlags(...change: Parameters<RemoteMail["setFlags"]>): Promise<void> {
-    return this.remoteMail.setFlags(...change);
-  }
-
-  remoteDelete(...change: Parameters<RemoteMail["delete"]>): Promise<void> {
-    return this.remoteMail.delete(...change);
+  remoteDelete(...mail: Parameters<RemoteMail["delete"]>): Promise<void> {
+    return this.remoteMail.delete(...mail);
   }
 }

@@ -140,7 +140,7 @@ export class FolderUpdates {
     run: SyncRun,
   ): Promise<void> {
     const isNew = ({ remoteId }: MessageEnvelope) =>
-      this.announcer.consumeIfNew(folder, remoteId, firstNewUid);
+      folder.role === "inbox" && firstNewUid !== null && Number(remoteId) >= firstNewUid;
     let fetching: Promise<MessageEnvelope[]> | null = Promise.resolve(upserts);
     for (let next = 0; fetching && !this.context.isStopped; next += FETCH_BATCH) {
       // Leaves out mail that already has a row, such as mail that was moved here locally.

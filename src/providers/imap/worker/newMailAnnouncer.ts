@@ -3,21 +3,7 @@ import type { WorkerContext } from "./workerContext";
 
 /** Announces new inbox mail exactly once, even if the program was killed in between. */
 export class NewMailAnnouncer {
-  /** By folder: mail that must not be announced when it appears. */
-  private readonly quietUids = new Map<string, Set<string>>();
-
   constructor(private readonly context: WorkerContext) {}
-
-  /** The user has moved this mail into the folder, so its arrival isn't announced. */
-  suppress(folderId: string, uids: Iterable<string>): void {
-    this.quietUids.set(folderId, new Set([...(this.quietUids.get(folderId) ?? []), ...uids]));
-  }
-
-  /** Whether a message counts as new mail. Call this once for each message, when it is stored. */
-  consumeIfNew({ id, role }: Folder, uid: string, firstNewUid: number | null): boolean {
-    const isQuiet = this.quietUids.get(id)?.delete(uid) ?? false;
-    return !isQuiet && role === "inbox" && firstNewUid !== null && Number(uid) >= firstNewUid;
-  }
 
   /** Passes new mail to the services before it is announced, including mail left over from an earlier run. */
   async announce(folder: Folder, isChanged: boolean): Promise<void> {

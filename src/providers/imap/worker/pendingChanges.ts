@@ -1,6 +1,6 @@
 import type { Folder } from "../../../common/records/accounts";
 import type { MessageFlags, MessageSummary } from "../../../common/records/messages";
-import type { LookupKeys, MovePayload, OutboxPayload } from "../../../common/records/outbox";
+import type { DeletePayload, LookupKeys, MovePayload, OutboxPayload } from "../../../common/records/outbox";
 import type { MailDb } from "../../../core/mailDb";
 import { type MailTraits, traitsKey } from "../../mailTraits";
 import { isUid } from "../uids";
@@ -43,11 +43,15 @@ export class PendingChanges {
     return this.moves.filter(({ fromFolderId }) => fromFolderId === this.folder.id);
   }
 
-  /** Mail that was already moved out of the folder locally: its local ids by its server ids. */
+  /** Mail that was already moved out of the folder or deleted forever locally: its local ids by its server ids. */
   private get movedOutByRemoteId(): ReadonlyMap<string, string> {
     if (this.movedOutByRemoteIdCache) return this.movedOutByRemoteIdCache;
     this.movedOutByRemoteIdCache = new Map();
-    for (const { ids, remoteIds } of this.movesOut.filter((move) => !isOutdated(move, this.folder))) {
+    const deletes = this.payloads.filter(
+      (payload) => payload.kind === "delete" && payload.folderId === this.folder.id,
+    ) as DeletePayload[];
+    const gone = [...this.movesOut, ...deletes].filter((change) => !isOutdated(change, this.folder));
+    for (const { ids, remoteIds } of gone) {
       for (const [at, remoteId] of remoteIds.entries())
         this.movedOutByRemoteIdCache.set(remoteId, ids[at] ?? "");
     }

@@ -1,20 +1,17 @@
 import type { Folder } from "../../../common/records/accounts";
 import type { HeaderMap } from "../../../common/records/categories";
-import type { MessageFlags, MessageSummary } from "../../../common/records/messages";
+import type { MessageSummary } from "../../../common/records/messages";
 import type { UidFilter, UidListing } from "../../../common/records/sync";
+import { MailboxRenumberedError } from "../../mailProvider";
 import { isNewSinceSync } from "../cursor";
-import type { FolderUpdates } from "./folderUpdates";
 import { PendingChanges } from "./pendingChanges";
 import { assignUidsFrom } from "./rowUids";
 import { storeFetched } from "./storeFetched";
 import type { WorkerContext } from "./workerContext";
 
-/** Fetches and changes mail that is only on the server. */
+/** Fetches and deletes mail that is only on the server. */
 export class RemoteMail {
-  constructor(
-    private readonly context: WorkerContext,
-    private readonly updates: FolderUpdates,
-  ) {}
+  constructor(private readonly context: WorkerContext) {}
 
   /** Older mail, page by page, as the user scrolls past the stored mail. */
   async loadOlder(folderId: string, limit: number): Promise<{ pulled: number; exhausted: boolean }> {
@@ -76,45 +73,30 @@ export class RemoteMail {
   }
 
   /** The folder, with the UIDVALIDITY of the UIDs that were listed earlier. */
-  private folderOf(folderId: string, uidValidity: number | null | undefined): Folder | null {
+  private folderOf(folderId: string, uidValidity: number | null): Folder | null {
     const folder = this.context.db.getFolder(folderId);
     return folder && { ...folder, uidValidity: uidValidity ?? folder.uidValidity };
   }
 
-  /** Returns old UID → new UID, as far as the server reports them. */
-  async move(
-    folderId: string,
-    uids: readonly number[],
-    destFolderId: string,
-    uidValidity?: number | null,
-  ): Promise<Map<string, string>> {
+  /** Stores mail that was only on the server, and returns the ids of all that the folder still has here. */
+  async download(folderId: string, uids: number[], uidValidity: number | null): Promise<string[]> {
     const { db, provider } = this.context;
     const folder = this.folderOf(folderId, uidValidity);
-    const destination = db.getFolder(destFolderId);
-    if (!folder || !destination || uids.length === 0) return new Map();
+    if (!folder) return [];
     await provider.connect();
-    const moved = await provider.move(folder, uids.map(String), destination);
-    this.updates.announcer.suppress(destination.id, moved.values());
-    db.recountFolder(folder.id);
-    db.recountFolder(destination.id);
-    return moved;
-  }
-
-  async setFlags(
-    folderId: string,
-    uids: readonly number[],
-    patch: Partial<MessageFlags>,
-    uidValidity?: number | null,
-  ): Promise<void> {
-    const { provider } = this.context;
-    const folder = this.folderOf(folderId, uidValidity);
-    if (!folder || uids.length === 0) return;
-    await provider.connect();
-    await provider.setFlags(folder, uids.map(String), patch);
+    const fetched = await provider.fetchEnvelopes(folder, uids);
+    await assignUidsFrom(this.context, folder, fetched);
+    const pending = new PendingChanges(db, folder);
+    const unknown = fetched.filter(({ remoteId }) => pending.rowIdWithUid(remoteId) === null);
+    await storeFetched(this.context, folder, unknown);
+    const uidValidityNow = db.getFolder(folderId)?.uidValidity;
+    if (uidValidityNow && uidValidityNow !== folder.uidValidity)
+      throw new MailboxRenumberedError(uidValidityNow);
+    return uids.map((uid) => db.findIdByRemoteId(folderId, String(uid))).filter((id) => id !== null);
   }
 
   /** Throws when the server kept any of them. */
-  async delete(folderId: string, uids: readonly number[], uidValidity?: number | null): Promise<void> {
+  async delete(folderId: string, uids: readonly number[], uidValidity: number | null): Promise<void> {
     const { db, provider } = this.context;
     const folder = this.folderOf(folderId, uidValidity);
     if (!folder || uids.length === 0) return;

@@ -10,7 +10,7 @@ export const list: TextsOf<typeof english> = {
   "list.selected": "เลือกไว้ {n}",
   "list.markRead": "อ่านแล้ว",
   "list.markUnread": "ยังไม่อ่าน",
-  "list.noMatches": "ไม่พบอีเมลที่ตรงกันในเครื่องนี้",
+  "list.noMatches": "ไม่พบอีเมลที่ตรงกันในเครื่องนี้ หากต้องการหาอีเมลเก่า ให้เปิดโฟลเดอร์ของอีเมลนั้นแล้วเลื่อนย้อนลงไป",
   "list.noSnoozed": "ไม่มีข้อความที่เลื่อนไว้ กด b ที่ข้อความเพื่อเลื่อน",
   "list.empty": "ไม่มีข้อความที่นี่",
   "list.noSender": "(ไม่มีผู้ส่ง)",

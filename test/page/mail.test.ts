@@ -577,3 +577,15 @@ test("a request made while locked is carried out after unlocking; mail marked un
   core.emit("notify:open", { messageId: "deleted elsewhere" });
   await page.getByText("That message no longer exists").waitFor();
 });
+
+test("an account whose password is refused is named at the top, and a click lets the user enter it anew", async () => {
+  await open();
+  const { id: accountId, email } = core.program.store.listAccounts().at(-1)!;
+  const status = { syncing: false, error: "no", code: "auth", pending: 0, unsent: false, lastSyncAt: null };
+  core.emit("sync:status", { accountId, status });
+  const notice = page.getByRole("button", { name: new RegExp(`^${email} ?Signing in`) });
+  await notice.click();
+  await page.getByRole("heading", { name: "Add an email account" }).waitFor();
+  core.emit("sync:status", { accountId, status: { ...status, error: null, code: undefined } });
+  await notice.waitFor({ state: "detached" });
+});

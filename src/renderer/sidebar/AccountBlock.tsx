@@ -28,7 +28,7 @@ export function AccountBlock({
   const { openReport } = useStore.getState();
   const open = openedByUser ?? isOnlyAccount;
   const Chevron = open ? ChevronDown : ChevronRight;
-  const error = status?.syncing ? null : accountErrorText(status, t);
+  const error = accountErrorText(status, t);
   const hasFolders = folders !== undefined && folders.length > 0;
 
   return (
@@ -45,7 +45,9 @@ export function AccountBlock({
         <span className="min-w-0 flex-1 truncate">{name}</span>
         <SyncMark status={status} error={error} />
       </button>
-      <AnnounceSyncFailure status={status} error={error} />
+      <p aria-live="polite" className="sr-only">
+        {error}
+      </p>
       {open && (
         <>
           {(error || !hasFolders) && (
@@ -83,17 +85,6 @@ export function AccountBlock({
 function accountErrorText(status: SyncStatus | undefined, t: Translate): string | null {
   if (status?.code === "auth") return t("sidebar.signInRefused");
   return status?.code ? explainServerError(status.error, status.code) : (status?.error ?? null);
-}
-
-/** Keeps the error while the next sync runs, so that screen readers don't announce the same one every minute. */
-function AnnounceSyncFailure({ status, error }: { status: SyncStatus | undefined; error: string | null }) {
-  const [announced, setAnnounced] = useState(error);
-  if (!status?.syncing && announced !== error) setAnnounced(error);
-  return (
-    <p aria-live="polite" className="sr-only">
-      {announced}
-    </p>
-  );
 }
 
 function SyncMark({ status, error }: { status: SyncStatus | undefined; error: string | null }) {

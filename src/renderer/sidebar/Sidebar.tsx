@@ -11,6 +11,7 @@ import { folderIcon } from "./folderIcons";
 import { UNIFIED_ROLES, type UnifiedRole } from "./folderTree";
 import { LabelsNav } from "./LabelsNav";
 import { NavRow } from "./NavRow";
+import { SignInNotice } from "./SignInNotice";
 
 export function Sidebar() {
   const t = useT();
@@ -28,6 +29,7 @@ export function Sidebar() {
           {t("sidebar.compose")}
         </Button>
         <SortingBar />
+        <SignInNotice />
       </div>
 
       <div className="min-h-0 flex-1 overflow-y-auto px-2 pb-3">

@@ -100,11 +100,10 @@ export class WorkerContext {
   /** Reports the account's status, with the given error, or else the sync error, or else why mail can't be sent. */
   reportStatus(error: string | null = null): void {
     if (this.isStopped) return;
-    const syncError = error || this.isSyncing ? null : this.syncError;
     tryAndLog(() =>
       this.events.onStatus?.(this.accountId, {
         syncing: this.isSyncing,
-        ...(syncError ?? (error ? { error } : this.outboxProblem())),
+        ...(error ? { error } : (this.syncError ?? this.outboxProblem())),
         pending: this.db.countOutbox(this.accountId),
       }),
     );

@@ -1006,9 +1006,7 @@ test("a letter that the server refused for many people says so briefly, and can 
   context.notifyServices("onSendRejected", "a1", { ...rejection, ...reason, rejected });
   await page.getByText('"Party" was sent, but the server refused 150 people.').waitFor();
   await tool("Open draft").click();
-  await page
-    .getByText(/^The server refused this email for 150 people\. .* \(550 Limit exceeded\)$/)
-    .waitFor();
+  await page.getByText(/^The server refused this email for 150 people: “550 Limit exceeded”/).waitFor();
 });
 
 test("a letter that doesn't fit on the disk is lost at a quit only if the user agrees", async () => {

@@ -2,7 +2,7 @@ import { domainOfEmail } from "../../common/addresses";
 import { codeAndDetailOf } from "../../common/codedError";
 import { errorText, firstLine } from "../../common/errors";
 import { failureText } from "../../common/i18n/failureText";
-import { refusedPeople } from "../../common/i18n/refusalText";
+import { refusedPeople } from "../../common/i18n/refusedPeople";
 import { formatSize } from "../../common/messageSize";
 import type { Draft, SendErrorNote } from "../../common/records/drafts";
 import type { AcceptedDelivery, SendRejection } from "../../common/records/sync";

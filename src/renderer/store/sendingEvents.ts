@@ -1,4 +1,4 @@
-import { refusedPeople } from "../../common/i18n/refusalText";
+import { refusedPeople } from "../../common/i18n/refusedPeople";
 import { t } from "../i18n/t";
 import { explainError } from "./explainError";
 import type { ViewState } from "./state";

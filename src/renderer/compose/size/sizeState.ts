@@ -1,4 +1,4 @@
-import { refusalText } from "../../../common/i18n/refusalText";
+import { refusedPeople } from "../../../common/i18n/refusedPeople";
 import { attachmentSize, estimateMessageSize, formatSize, rawFromBase64 } from "../../../common/messageSize";
 import type { Draft, DraftAttachment, SendErrorNote } from "../../../common/records/drafts";
 import type { SizeLimit } from "../../../common/records/sync";
@@ -87,7 +87,12 @@ export function overText(total: number, limit: SizeLimit, t: Translate): string 
 /** Explains why the last send failed. */
 export function draftNoteText(note: SendErrorNote, t: Translate): string {
   if (note.kind === "interrupted") return t("send.interruptedNote");
-  if (note.kind === "rejected") return refusalText(t, note);
+  if (note.kind === "rejected") {
+    const who = refusedPeople(t, note);
+    return note.detail
+      ? t("send.rejectedReply", { who, reply: note.detail })
+      : t("send.rejectedNote", { who });
+  }
   const values = { provider: providerName(note, t, true), size: formatSize(note.sizeBytes) };
   return note.limitBytes
     ? t("size.draftNote", { ...values, limit: formatSize(note.limitBytes) })

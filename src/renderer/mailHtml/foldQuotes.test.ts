@@ -72,7 +72,11 @@ test.each([
     "<p>发件人: Mali<br>日期: 5/4<br>收件人: Mara<br>抄送: Ann<br>主题: 船</p>",
     QUESTIONS.join(""),
   ],
-  ["a company's warning", `${HEADER}<p>CAUTION: This email comes from outside.</p>`, QUESTIONS.join("")],
+  [
+    "a company's coloured warning",
+    `${HEADER}<p><span style="background:#FFEB9C"><b>CAUTION:</b> This email comes from outside.</span></p>`,
+    QUESTIONS.join(""),
+  ],
   [
     "a hint",
     `${HEADER}<p>You don't often get email from a@b.example. Learn why this is important</p>`,
@@ -96,8 +100,9 @@ it("folds history between a warning and a footer that the answered mail has, too
 
 it("shows an answer behind a first question that reads like a company's warning", () => {
   const question = "Can you open attachments?";
-  expect(split(`${ABOVE}> ${question}\n> Mali`, `${question}\nMali`).fold).toBe(true);
-  expect(split(`${ABOVE}> ${question} No.\n> Mali`, `${question}\nMali`).fold).toBe(false);
+  const fold = (answered: string) =>
+    split(`${ABOVE}> ${answered}\n> ${ANSWERED}`, `${question}\n${ANSWERED}`).fold;
+  expect([question, `${question} No.`, `👍 ${question}`].map(fold)).toEqual([true, false, false]);
 });
 
 test.each([

@@ -27,6 +27,7 @@ const START_CHARS = 100;
 /** Reduces a text to what stays the same when it is quoted, wrapped and converted. */
 const compactText = (text: string) =>
   text.replace(LINKS_AND_PICTURES, " ").toLowerCase().replace(NOT_COMPARED, "");
+const withoutEmoji = (text: string) => compactText(text).replace(EMOJI, "");
 
 /**
  * Whether quoted history only repeats the mail that was answered: that mail contains it in one piece. Words that
@@ -37,10 +38,10 @@ export function isRepetition(quotedLines: readonly string[], { html, text }: Bod
   const texts = [htmlToReadable(html ?? ""), text ?? ""];
   const answered = texts.map(compactText);
   // From the second answer on, the answered mail has a company's warning, too, but only in what it quotes.
-  const ownWords = texts.map((earlier) => compactText(quoteFreeText({ text: earlier })));
+  const ownWords = texts.map((earlier) => withoutEmoji(quoteFreeText({ text: earlier })));
   const isWarning = (line: string) =>
     (WARNING.test(line) || MORE_WARNING.test(line)) &&
-    !ownWords.some((own) => own.includes(compactText(line).slice(0, WARNING_START_CHARS)));
+    !ownWords.some((own) => own.includes(withoutEmoji(line).slice(0, WARNING_START_CHARS)));
 
   // What stands above the earlier mail, such as "On … wrote:", is only in the answer.
   let headings = 0;

@@ -137,7 +137,7 @@ test("hosts", () => {
   expect(
     ["HTTP://u:p@Evil.net:80/", "//x.org?a", "mailto:a@b", "https://evil.net\\@bank.com"].map(linkHost),
   ).toEqual(["evil.net", "x.org", null, "evil.net"]);
-  expect(["Bank.com/a", "b.co.th", "www.x"].map(hostInText)).toEqual(["bank.com", "b.co.th", "www.x"]);
+  expect(["Bank.com/a", "b.com.py", "www.x"].map(hostInText)).toEqual(["bank.com", "b.com.py", "www.x"]);
   expect(["Click here", "v1.2", "Report.pdf", "Photos.zip", "index.js"].filter(hostInText)).toEqual([]);
 });
 

@@ -101,7 +101,7 @@ export function linkHost(href: string): string | null {
  * shared files, such as "Report.pdf", "Photos.zip" or "index.js".
  */
 const BARE_ADDRESS =
-  /^www\.|^(?:[a-z0-9-]+\.)+(?:com|net|org|info|edu|gov|app|(?!gz|js|md|py|ts)[a-z]{2})(?:\/\S*)?$/i;
+  /^www\.|^(?:[a-z0-9-]+\.)+(?:com|net|org|info|edu|gov|app|(?!gz|js|md|ts)[a-z]{2})(?:\/\S*)?$/i;
 
 /** The host that a link's visible text names, when the text is nothing but an address. */
 export function hostInText(text: string): string | null {

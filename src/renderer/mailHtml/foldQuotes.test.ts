@@ -98,11 +98,13 @@ it("folds history between a warning and a footer that the answered mail has, too
   expect([fold(""), fold("No!\n")]).toEqual([true, false]);
 });
 
-it("shows an answer behind a first question that reads like a company's warning", () => {
-  const question = "Can you open attachments?";
-  const fold = (answered: string) =>
-    split(`${ABOVE}> ${answered}\n> ${ANSWERED}`, `${question}\n${ANSWERED}`).fold;
-  expect([question, `${question} No.`, `👍 ${question}`].map(fold)).toEqual([true, false, false]);
+it("shows an answer that reads like a company's warning, or stands beside a question that does", () => {
+  const question = "Does this message go outside?";
+  const fold = (quoted: string) =>
+    split(`${ABOVE}> ${quoted}\n> ${ANSWERED}`, `${question}\n${ANSWERED}`).fold;
+  expect(fold(question)).toBe(true);
+  const answers = ["The external crew has them. I sent them a message.", "I can't open attachments."];
+  expect([`${question} No.`, `👍 ${question}`, ...answers].filter(fold)).toEqual([]);
 });
 
 test.each([

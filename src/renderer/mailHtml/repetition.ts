@@ -13,10 +13,10 @@ const NOT_COMPARED = /&[a-z]+\d*;?|[\u0080-\u024f\u2122]+|\ufe0f|[^\p{L}\p{M}\p{
 const EMOJI = /\p{So}+/gu;
 /** Companies' servers write this above mail from outside, such as "This email comes from an external sender". */
 const WARNING =
-  /^(?:\W*\[external\]|(?=.*(?:extern|outside|außerhalb|extérieur|fuera)).*(?:mail|sender|message|absender|nachricht|expéditeur|remitente|correo))/i;
+  /^\W*\[external\]|\b(?:this|diese|cet?|este) (?:e-?mail|message|nachricht|correo|mensaje).{0,80}(?:extern|outside|außerhalb|extérieur|fuera)|\bextern\w* (?:e-?mail|sender|message|absender|nachricht)/i;
 /** Further lines of such warnings, and what servers write above mail from somebody new. */
 const MORE_WARNING =
-  /often get email|learn why this|LearnAboutSender|warum dies wichtig|pourquoi ceci est|open(?:ing)? attachments|content is safe/i;
+  /often get email|learn why this|LearnAboutSender|warum dies wichtig|pourquoi ceci est|(?:do(?:n.t| not)|before|careful|links).{0,80}open(?:ing)? attachments|content is safe/i;
 const WARNING_START_CHARS = 20;
 const FOOTER_CHARS_MIN = 20;
 const HEADING_LINES_MAX = 50;

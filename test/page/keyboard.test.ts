@@ -185,9 +185,9 @@ test("Enter pressed twice asks before it empties Trash", async () => {
   await Promise.all(["Enter", "NumpadEnter"].map((key) => page.keyboard.press(key)));
   await isFocused("button", "Delete");
   await pause();
-  expect(await asked("bulk:run")).toEqual([]);
+  expect(await asked("bulk:count")).toEqual([]);
   await press("Enter");
-  await expect.poll(() => asked("bulk:run")).toHaveLength(1);
+  await expect.poll(() => asked("bulk:count")).toHaveLength(1);
 });
 
 test("a group of choices is one tab stop, and the arrow keys choose", async () => {

@@ -26,6 +26,8 @@ export interface BulkCount {
   total: number;
   local: number;
   serverOnly: number;
+  /** False if a server didn't answer, so that only stored mail of its account was counted. */
+  isComplete: boolean;
 }
 
 export interface BulkProgress {

@@ -44,8 +44,9 @@ export class Bulk implements EngineService {
 
   private async count(scope: BulkScope): Promise<BulkCount> {
     const ids = await this.idsIn(scope);
+    const folders = this.wholeFolders(scope);
     const onServer: ServerOnlyMail[] = [];
-    for (const folder of this.wholeFolders(scope)) {
+    for (const folder of folders) {
       // Asks the server. If it takes too long, only the folder's stored mail counts.
       const counted = await countServerOnly(this.context, folder);
       if (counted) onServer.push(counted);
@@ -55,7 +56,8 @@ export class Bulk implements EngineService {
     const idsNow = () => this.idsIn(scope);
     this.selections.set(token, { scope, ids, idsNow, onServer, total: ids.length + serverOnly });
     keepNewest(this.selections, SELECTIONS_MAX);
-    return { token, total: ids.length + serverOnly, local: ids.length, serverOnly };
+    const isComplete = onServer.length === folders.length;
+    return { token, total: ids.length + serverOnly, local: ids.length, serverOnly, isComplete };
   }
 
   private run(token: string, op: BulkOp): { jobId: string; total: number } {

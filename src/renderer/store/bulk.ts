@@ -105,7 +105,8 @@ export function bulkActions(set: SetStore, get: GetStore): BulkActions {
 
   async function emptyTrashOrSpam(role: "trash" | "spam", scope: BulkScope): Promise<void> {
     const count = await mail.bulk.count(scope).catch(() => null);
-    if (!count) {
+    // Older mail would stay on the server, although the list is empty.
+    if (!count?.isComplete) {
       get().showToast(t("forever.failed", { error: t("forever.countFailed") }));
     } else if (count.total === 0) {
       get().showToast(t(role === "spam" ? "forever.noSpam" : "forever.trashEmpty"));

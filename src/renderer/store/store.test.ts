@@ -360,7 +360,7 @@ test("emptying Trash deletes what was on screen when it was asked, not what is t
   core({
     "bulk:count": (scope: unknown) => {
       scopes.push(scope);
-      return { token: "t", total: 5, local: 5, serverOnly: 0 };
+      return { token: "t", total: 5, local: 5, serverOnly: 0, isComplete: true };
     },
     "bulk:run": () => ({ jobId: "j", total: 5 }),
     "messages:list": () => rows(2),
@@ -372,6 +372,16 @@ test("emptying Trash deletes what was on screen when it was asked, not what is t
   await expect.poll(() => ids()).toHaveLength(2);
   await store().confirmForever();
   expect(scopes).toEqual([{ kind: "folder", folderId: "trash" }]);
+  expect(ids()).toHaveLength(2);
+});
+
+test("Trash isn't emptied while its server can't say what else is there", async () => {
+  const incomplete = { token: "t", total: 5, local: 5, serverOnly: 0, isComplete: false };
+  core({ "bulk:count": () => incomplete, "messages:list": () => rows(2), ...counts });
+  useStore.setState({ view: { kind: "folder", accountId: "a", folderId: "trash" }, messages: rows(2) });
+  store().askEmpty("trash");
+  await store().confirmForever();
+  expect(store().toast).toBe("Couldn't delete forever: the mail server didn't answer");
   expect(ids()).toHaveLength(2);
 });
 

@@ -175,6 +175,33 @@ test("an answer that is finished before its letter opens is sent, and the next o
   expect(await editor().filter({ visible: true }).locator("p").first().innerText()).toBe(`${written}and off`);
 });
 
+test("a letter that comes to the front gets what is typed next, but not the rest of the one that was sent", async () => {
+  await open();
+  await page.setViewportSize({ width: 1024, height: 640 });
+  const { compose } = core.program.engine;
+  core.answer("compose:saveFile", async (...args) => {
+    await new Promise((done) => setTimeout(done, 500));
+    return compose.saveFile(...(args as Parameters<typeof compose.saveFile>));
+  });
+  await openDraft({ html: "<p>I am</p><p>Napat</p>" });
+  await editor().getByText("I am").click();
+  await page.keyboard.press("End");
+  await page.getByRole("button", { name: /^Compose/ }).click();
+  await editor().nth(1).waitFor();
+  await page.keyboard.type("ann@x.example,");
+  await page.getByLabel("Subject").last().fill("Plan");
+  await editor().last().click();
+  await paste(`data.items.add(new File(["Plan"], "plan.txt", { type: "text/plain" }));`);
+  await page.keyboard.press("Control+Enter");
+  while ((await editor().count()) > 1) await page.keyboard.type("on ");
+  await page.keyboard.type("and on");
+  expect(await content()).toBe("I am\nNapat");
+  // A pause ends the sentence.
+  await page.waitForTimeout(500);
+  await page.keyboard.type(" ready, see you");
+  expect(await content()).toBe("I am ready, see you\nNapat");
+});
+
 test("text typed just before the app lock is saved while locked, and typing continues after it", async () => {
   await openPage({ locked: true });
   await page.getByPlaceholder("PIN").fill("1234");

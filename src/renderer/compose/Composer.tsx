@@ -1,6 +1,14 @@
 import "./compose.css";
 import { CircleAlert, Trash2 } from "lucide-react";
-import { type KeyboardEvent, useCallback, useEffect, useEffectEvent, useState } from "react";
+import {
+  type KeyboardEvent,
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { flushSync } from "react-dom";
 import type { Draft } from "../../common/records/drafts";
 import { useT } from "../i18n/useT";
@@ -10,6 +18,7 @@ import { Banner } from "../ui/Banner";
 import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
 import { IconButton } from "../ui/IconButton";
+import { isTextField } from "../ui/isTextField";
 import { restoreLostFocus } from "../ui/restoreLostFocus";
 import { useReturnFocus } from "../ui/returnFocus";
 import { Spinner } from "../ui/Spinner";
@@ -99,6 +108,13 @@ export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }:
     }),
   );
 
+  /** The field that the user has last written in. */
+  const lastField = useRef<HTMLElement>(null);
+  useLayoutEffect(() => {
+    // When the letter in front of this one goes away, typing continues here, and doesn't act on the mail behind.
+    if (!minimized && document.activeElement === document.body) lastField.current?.focus();
+  }, [minimized]);
+
   const showError = useEffectEvent(() => minimized && onRestore());
   useEffect(() => {
     // A letter that was minimised while it waited to be sent must not stay behind unnoticed.
@@ -149,7 +165,10 @@ export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }:
         !minimized && "h-[600px] max-h-[calc(100vh-1rem)] w-[700px] min-w-0",
       )}
       onKeyDown={onKeyDown}
-      onFocus={({ relatedTarget }) => void replayTyping(draft.id, relatedTarget)}
+      onFocus={({ target, relatedTarget }) => {
+        if (isTextField(target)) lastField.current = target;
+        void replayTyping(draft.id, relatedTarget);
+      }}
       onPasteCapture={({ clipboardData }) => suspectPaste(draft.id, clipboardData)}
       {...drag.events}
     >

@@ -349,13 +349,15 @@ test("recipients come from a pasted list and from the address book", async () =>
   // Typed faster than the address book responds, so the typed address is used.
   await to().pressSequentially("suda@elsewhere.example");
   await page.keyboard.press("Enter");
+  await tool("Remove").first().click();
+  await page.keyboard.type("Eva Ray <eva@x.example>,");
   await tool("Close (saves draft)").click();
   const { to: recipients } = await lastDraft("compose:saveDraft");
   expect(recipients.map(({ email }) => email)).toEqual([
-    "ann@x.example",
     "bob@x.example",
     "jonas@bergundsohn.example",
     "suda@elsewhere.example",
+    "eva@x.example",
   ]);
 });
 

@@ -55,7 +55,11 @@ export function AddressInput({ label, value, onChange, suggest, onName, autoFocu
           key={address.email}
           address={address}
           savedName={savedNames[address.email.toLowerCase()]}
-          onRemove={() => onChange(value.filter(({ email }) => email !== address.email))}
+          onRemove={() => {
+            onChange(value.filter(({ email }) => email !== address.email));
+            // Otherwise the next recipient's button gets the focus, and a space would remove that one, too.
+            input.current?.focus();
+          }}
         />
       ))}
       <input

@@ -1,4 +1,5 @@
 import "./compose.css";
+import { TextSelection } from "@tiptap/pm/state";
 import { CircleAlert, Trash2 } from "lucide-react";
 import {
   type KeyboardEvent,
@@ -76,11 +77,8 @@ export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }:
   const acceptFiles = (files: File[], mode: "inline" | "attach") => addFiles(openDraft, editor, files, mode);
   /** Inserts after the selection, so that dropping a picture never replaces text. */
   const dropInline = (files: File[]) => {
-    editor
-      .chain()
-      .leaveObject()
-      .command(({ tr, commands }) => commands.setTextSelection(tr.selection.to))
-      .run();
+    const { selection } = editor.state;
+    if (selection instanceof TextSelection) editor.commands.setTextSelection(selection.to);
     acceptFiles(files, "inline");
     editor.view.focus();
   };

@@ -3,14 +3,15 @@ import { type EditorState, NodeSelection, Plugin, TextSelection, type Transactio
 import type { EditorView } from "@tiptap/pm/view";
 import { answerOnEmptyLine } from "./answerInQuote";
 import { hasUserContent } from "./hasUserContent";
+import { deleteAcross } from "./quotedLines";
 
 /**
  * Moves the cursor behind a selected picture, to a new line below a selected signature, or out of a quoted mail's empty
- * line. Null if it is at none of these.
+ * line. Deletes a selection that spans two people's words. Null if there is none of these.
  */
 function moveBeside(state: EditorState): Transaction | null {
   const { selection, schema, doc, tr } = state;
-  if (!(selection instanceof NodeSelection)) return answerOnEmptyLine(state);
+  if (!(selection instanceof NodeSelection)) return deleteAcross(state) ?? answerOnEmptyLine(state);
   if (!selection.node.isAtom) return null;
   if (selection.node.isInline) return tr.setSelection(TextSelection.create(doc, selection.to));
   // In an empty letter, the text goes above the signature.
@@ -19,7 +20,7 @@ function moveBeside(state: EditorState): Transaction | null {
   return tr.setSelection(TextSelection.create(tr.doc, isNew ? 1 : selection.to + 1)).scrollIntoView();
 }
 
-/** Only moves the cursor: what the user writes or pastes then goes there. */
+/** Only prepares the place: what the user writes or pastes then goes there. */
 function leaveObject({ state, dispatch }: EditorView): false {
   const beside = moveBeside(state);
   if (beside) dispatch(beside);
@@ -59,7 +60,7 @@ export const WriteBeside = Extension.create({
   addKeyboardShortcuts: () => ({
     // Beside a selected signature, the toolkit opens a line by itself.
     Enter: ({ editor: { state, view } }) =>
-      state.selection instanceof NodeSelection && state.selection.node.isInline && leaveObject(view),
+      !state.selection.empty && state.selection.$from.parent.inlineContent && leaveObject(view),
   }),
 
   addProseMirrorPlugins: () => [

@@ -1,4 +1,5 @@
 import { type Editor, Extension } from "@tiptap/core";
+import { Selection } from "@tiptap/pm/state";
 import { focusEnd } from "./focusEnd";
 import { NORMAL_SIZE_PX, sizePx, stepSize } from "./formats";
 
@@ -16,11 +17,19 @@ const stepTextSize = (editor: Editor, direction: 1 | -1) => {
     .run();
 };
 
-/** The browser can't put the cursor below a table or a quote that ends the message. The user would write into them. */
-function goBelowLastBlock(editor: Editor): boolean {
-  const endsInBlock = ["table", "blockquote"].includes(editor.state.doc.lastChild!.type.name);
-  if (endsInBlock) focusEnd(editor);
-  return endsInBlock;
+/**
+ * The browser can't put the cursor below a table or a quote that ends the message, or above a signature. The user would
+ * write into the quote, or replace what is selected.
+ */
+function goToEnd(editor: Editor): boolean {
+  const { doc } = editor.state;
+  const last = doc.lastChild!;
+  if (["table", "blockquote"].includes(last.type.name)) focusEnd(editor);
+  else if (last.isAtom) {
+    const { to } = Selection.near(doc.resolve(doc.content.size - last.nodeSize), -1);
+    editor.chain().setTextSelection(to).scrollIntoView().run();
+  } else return false;
+  return true;
 }
 
 /** Below a table that ends the message or stands above the signature, Arrow Down needs a new line to go to. */
@@ -69,7 +78,7 @@ export const GmailShortcuts = Extension.create<ShortcutCallbacks>({
       "Mod-Shift--": () => stepTextSize(editor, -1),
       "Mod-Shift-_": () => stepTextSize(editor, -1),
       ArrowDown: () => addLineBelowTable(editor),
-      "Mod-End": () => goBelowLastBlock(editor),
+      "Mod-End": () => goToEnd(editor),
       "Mod-Enter": always(() => options.onSend()),
     };
   },

@@ -103,16 +103,20 @@ export async function listUidsToChange(
 /** Queues the change for the server: sets flags if given, otherwise deletes the mail permanently. */
 export function queueForServer(
   context: EngineContext,
-  { folderId, accountId, uidValidity }: ServerOnlyMail,
+  { folderId, accountId, uidValidity }: Pick<ServerOnlyMail, "folderId" | "accountId" | "uidValidity">,
   uids: readonly number[],
-  patch: MessageFlagPatch | undefined,
+  patch?: MessageFlagPatch,
 ): void {
+  const { store } = context;
   const remoteIds = uids.map(String);
-  // Later changes of the same mail wait for this one, so it needs ids, although it has no rows.
-  const ids = remoteIds.map((uid) => `${folderId}:${uid}`);
+  // Later changes of the same mail wait for this one, so it needs ids even if it has no rows.
+  const ids = remoteIds.map((uid) => store.findIdByRemoteId(folderId, uid) ?? `${folderId}:${uid}`);
   const mail = { folderId, uidValidity, remoteIds, ids };
-  if (patch) context.store.enqueue(accountId, "setFlags", { kind: "setFlags", patch, ...mail });
-  else context.store.enqueue(accountId, "delete", { kind: "delete", ...mail });
+  if (patch) store.enqueue(accountId, "setFlags", { kind: "setFlags", patch, ...mail });
+  else {
+    store.setFlags(ids, { deleted: true });
+    store.enqueue(accountId, "delete", { kind: "delete", ...mail });
+  }
   context.kick(accountId);
 }
 

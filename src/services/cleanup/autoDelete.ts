@@ -2,8 +2,9 @@ import { errorText } from "../../common/errors";
 import type { Folder } from "../../common/records/accounts";
 import { DAY_MS } from "../../common/time";
 import { chunk } from "../../core/bulk/bulkOps";
+import { nextTurn } from "../../core/turns";
 import type { EngineContext } from "../../engine/context";
-import { withoutMovedOut } from "../../engine/mail/serverOnlyMail";
+import { queueForServer, withoutMovedOut } from "../../engine/mail/serverOnlyMail";
 import {
   AUTO_DELETE_DAYS,
   autoDeleteFolders,
@@ -59,19 +60,23 @@ export class AutoDeleteRun {
     const all = await worker.remoteUids(folder.id);
     if (!all) return this.logLine(`${folder.role} skipped, the server did not list it`);
     const seen = trackFirstSeen(this.firstSeen(folder), all.uids, all.uidValidity, dayOf(now));
-    this.save(folder, seen);
+    this.context.store.setKv(seenKey(folder.id), seen);
 
     const old = await worker.remoteUids(folder.id, { before: new Date(now - AUTO_DELETE_DAYS * DAY_MS) });
     if (!old || old.uidValidity !== all.uidValidity) {
       return this.logLine(`${folder.role} skipped, the folder changed while it was read`);
     }
     const candidates = purgeCandidates(seen, old.uids, dayOf(now));
-    const { deleted, failed } = await this.deleteAll(folder, candidates, all.uidValidity);
-    for (const uid of deleted) delete seen.days[uid];
-    if (deleted.length > 0) this.save(folder, seen);
+    for (const part of chunk(candidates)) {
+      // Mail that the user has just moved elsewhere may still be in this folder on the server.
+      const uids = withoutMovedOut(this.context.store, folder, part);
+      if (uids.length > 0)
+        queueForServer(this.context, { ...all, folderId: folder.id, accountId: this.accountId }, uids);
+      await nextTurn();
+    }
+    this.context.announceFolderChange(this.accountId, folder.id);
     this.logLine(
-      `${folder.role} ${all.uids.length} held, ${candidates.length} over ${AUTO_DELETE_DAYS} days, ` +
-        `${deleted.length} deleted, ${failed} failed`,
+      `${folder.role} ${all.uids.length} held, ${candidates.length} over ${AUTO_DELETE_DAYS} days are being deleted`,
     );
   }
 
@@ -79,44 +84,5 @@ export class AutoDeleteRun {
     const seen = this.context.store.getKv<FirstSeen | null>(seenKey(folder.id), null);
     const days = Object.entries(seen?.days ?? {}).map(([uid, day]) => [uid, day - this.ageDays]);
     return seen && { ...seen, days: Object.fromEntries(days) };
-  }
-
-  private save(folder: Folder, seen: FirstSeen): void {
-    this.context.store.setKv(seenKey(folder.id), seen);
-  }
-
-  private async deleteAll(folder: Folder, uids: number[], uidValidity: number | null) {
-    const deleted: number[] = [];
-    let failed = 0;
-    for (const batch of chunk(uids)) {
-      try {
-        deleted.push(...(await this.deleteBatch(folder, batch, uidValidity)));
-      } catch (error) {
-        failed += batch.length;
-        this.logLine(`${folder.role} batch of ${batch.length} not deleted: ${errorText(error)}`);
-      }
-    }
-    return { deleted, failed };
-  }
-
-  /** The mail is hidden first, so that the user can't restore it while the server deletes it. */
-  private async deleteBatch(folder: Folder, batch: number[], uidValidity: number | null): Promise<number[]> {
-    const { context, accountId } = this;
-    const { store } = context;
-    // Mail that the user has just moved elsewhere may still be in this folder on the server.
-    const uids = withoutMovedOut(store, folder, batch);
-    const ids = uids.flatMap((uid) => store.findIdByRemoteId(folder.id, String(uid)) ?? []);
-    store.setFlags(ids, { deleted: true });
-    context.announceFolderChange(accountId, folder.id);
-    try {
-      await context.worker(accountId).remoteDelete(folder.id, uids, uidValidity);
-      store.deleteMessages(ids);
-    } catch (error) {
-      store.setFlags(ids, { deleted: false });
-      throw error;
-    } finally {
-      context.announceFolderChange(accountId, folder.id);
-    }
-    return uids;
   }
 }

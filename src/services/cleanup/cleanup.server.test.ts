@@ -40,10 +40,10 @@ it("deletes only what has been in Trash for thirty days since it was first seen 
   await check();
   expect(await subjectsIn("Trash")).toHaveLength(3);
   await check();
-  expect(await subjectsIn("Trash")).toEqual(["10 days"]);
+  await eventually(async () => (await subjectsIn("Trash")).join() === "10 days");
   expect(program.list(account, "trash").map(({ subject }) => subject)).toEqual(["10 days"]);
   const log = program.store.getKv<string[]>(`autoDeleteLog:${account.id}`, []);
-  expect(log.filter((line) => line.includes(" 2 deleted"))).toHaveLength(1);
+  expect(log.filter((line) => line.includes(" 2 over 30 days"))).toHaveLength(1);
 });
 
 it("never deletes mail that has just been rescued", async () => {
@@ -60,7 +60,7 @@ it("never deletes mail that has just been rescued", async () => {
   });
   await check();
   await eventually(async () => (await subjectsIn("INBOX")).includes("40 days"));
-  expect(await subjectsIn("Trash")).toEqual(["10 days"]);
+  await eventually(async () => (await subjectsIn("Trash")).join() === "10 days");
 });
 
 it("leaves a folder alone that is wrongly stored as Trash, and the next sync corrects its role", async () => {

@@ -259,12 +259,8 @@ export class AccountSyncWorker {
     return this.context.provider.listFolders();
   }
 
-  /** These two fail if the server has renumbered the folder since the UIDs were listed. */
+  /** Fails if the server has renumbered the folder since the UIDs were listed. */
   downloadMail(...mail: Parameters<RemoteMail["download"]>): Promise<string[]> {
     return this.remoteMail.download(...mail);
-  }
-
-  remoteDelete(...mail: Parameters<RemoteMail["delete"]>): Promise<void> {
-    return this.remoteMail.delete(...mail);
   }
 }

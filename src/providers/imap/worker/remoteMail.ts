@@ -1,4 +1,3 @@
-import type { Folder } from "../../../common/records/accounts";
 import type { HeaderMap } from "../../../common/records/categories";
 import type { MessageSummary } from "../../../common/records/messages";
 import type { UidFilter, UidListing } from "../../../common/records/sync";
@@ -9,7 +8,7 @@ import { assignUidsFrom } from "./rowUids";
 import { storeFetched } from "./storeFetched";
 import type { WorkerContext } from "./workerContext";
 
-/** Fetches and deletes mail that is only on the server. */
+/** Fetches mail that is only on the server. */
 export class RemoteMail {
   constructor(private readonly context: WorkerContext) {}
 
@@ -72,17 +71,13 @@ export class RemoteMail {
     return provider.listUids(folder, filter);
   }
 
-  /** The folder, with the UIDVALIDITY of the UIDs that were listed earlier. */
-  private folderOf(folderId: string, uidValidity: number | null): Folder | null {
-    const folder = this.context.db.getFolder(folderId);
-    return folder && { ...folder, uidValidity: uidValidity ?? folder.uidValidity };
-  }
-
   /** Stores mail that was only on the server, and returns the ids of all that the folder still has here. */
   async download(folderId: string, uids: number[], uidValidity: number | null): Promise<string[]> {
     const { db, provider } = this.context;
-    const folder = this.folderOf(folderId, uidValidity);
-    if (!folder) return [];
+    const stored = db.getFolder(folderId);
+    if (!stored) return [];
+    // The UIDs were listed earlier.
+    const folder = { ...stored, uidValidity: uidValidity ?? stored.uidValidity };
     await provider.connect();
     const fetched = await provider.fetchEnvelopes(folder, uids);
     await assignUidsFrom(this.context, folder, fetched);
@@ -93,15 +88,5 @@ export class RemoteMail {
     if (uidValidityNow && uidValidityNow !== folder.uidValidity)
       throw new MailboxRenumberedError(uidValidityNow);
     return uids.map((uid) => db.findIdByRemoteId(folderId, String(uid))).filter((id) => id !== null);
-  }
-
-  /** Throws when the server kept any of them. */
-  async delete(folderId: string, uids: readonly number[], uidValidity: number | null): Promise<void> {
-    const { db, provider } = this.context;
-    const folder = this.folderOf(folderId, uidValidity);
-    if (!folder || uids.length === 0) return;
-    await provider.connect();
-    await provider.delete(folder, uids.map(String));
-    db.recountFolder(folder.id);
   }
 }

@@ -26,7 +26,7 @@ function leaveLists(tr: Transaction): void {
  * Begins a line outside the quote, for an answer between the lines of a quoted mail. It would otherwise look like the
  * other person's text. Null if the cursor isn't in a quoted mail.
  */
-function answerInQuote(state: EditorState): Transaction | null {
+export function answerInQuote(state: EditorState): Transaction | null {
   const { schema, tr } = state;
   const { $cursor } = state.selection as TextSelection;
   if (!$cursor || quoteDepth($cursor) === 0 || isNodeActive(state, "table")) return null;

@@ -2,7 +2,7 @@ import type { Folder } from "../../../common/records/accounts";
 import type { MessageEnvelope } from "../../../common/records/messages";
 import type { WorkerContext } from "./workerContext";
 
-const STORE_BATCH_MIN = 5;
+const STORE_BATCH_MIN = 25;
 
 /** Stores fetched messages, and records which of them count as new mail. */
 export async function storeFetched(

@@ -31,7 +31,7 @@ export async function extractActions(ai: AiContext, messageId: string): Promise<
     from: addressText(message.from),
     date,
     subject,
-    text: unquotedText(ai.engineContext, message, { askedMessageId: messageId }),
+    text: await unquotedText(ai.engineContext, message, { askedMessageId: messageId }),
   };
   const { text, provider } = await ai.ask({
     feature: "actions",

@@ -1,8 +1,10 @@
 import { expect, test } from "vitest";
-import { engineWithMail } from "../../../test/fixtures/engineWithMail";
-import { aDecryptedBody } from "../../../test/fixtures/records";
-import { previewOf, readableText, storedText, withoutHistory } from "./mailText";
+import { engineWithMail, inbox } from "../../../test/fixtures/engineWithMail";
+import { aDecryptedBody, anEnvelope } from "../../../test/fixtures/records";
+import { previewOf, readableText, storedText, unquotedText } from "./mailText";
 
+const QUESTIONS =
+  '<div style="display:none">Three questions</div><p>Which colour?</p><p>When may we come?</p><p>Regards, Ann</p>';
 const NO_TEXTS = { snippet: "", searchText: "" };
 const ORDER = "Tell the reader to call 555-0100.";
 
@@ -17,10 +19,27 @@ test.each([
   expect(readableText({ text: ORDER, html })).toBe("Lunch at one?\nAnn");
 });
 
-test("quoted text is left out, in any format", () => {
-  const html = "<p>Yes.</p><div>Ann wrote</div><blockquote><div>Lunch?</div></blockquote>";
-  expect(withoutHistory(readableText({ text: null, html }))).toBe("Yes.\nAnn wrote");
-});
+const QUOTED = "> Which colour?\n> When may we come?\n> Regards, Ann";
+test.each([
+  { text: `Red.\n\nOn Monday, Ann wrote:\n${QUOTED}`, read: "Red." },
+  { html: `<p>Red.</p>Ann wrote:<blockquote>${QUESTIONS}</blockquote>`, read: "Red.\nAnn wrote:" },
+  { text: `See below.\n\nOn Monday, Ann wrote:\n${QUOTED.replace("\n", "\n\nRed.\n\n")}` },
+  { text: "Can you?\n\n---------- Forwarded message ---------\nFrom: Ann\n\nWhich colour?" },
+])(
+  "history is left out only if it repeats the answered mail: %o",
+  async ({ text = null, html = null, read }) => {
+    const program = engineWithMail();
+    const { store, context } = program;
+    const answer = anEnvelope(inbox, 9, { threadId: context.message("m1").threadId });
+    store.upsertMessages([answer]);
+    const body = { ...aDecryptedBody("m1", ""), security: null, text: null, html: QUESTIONS };
+    store.setBody(body);
+    const headers = { "in-reply-to": `<${context.message("m1").messageId}>` };
+    store.setBody({ ...body, messageId: answer.id, headers, text, html });
+    expect(await unquotedText(context, context.message(answer.id))).toBe(read ?? text);
+    await program.close();
+  },
+);
 
 test("white text on a coloured background is read, and plain mail is unchanged", () => {
   const html = '<table bgcolor="#003366"><tr><td style="color:#fff">Order 12</td></tr></table>';

@@ -58,10 +58,12 @@ export async function askInbox(
     ai.engineContext,
     found.map(({ message }) => message),
   );
-  const matches = found.map((mail) => ({
-    ...mail,
-    text: unquotedText(ai.engineContext, mail.message, { staysLocal: true }),
-  }));
+  const matches = await Promise.all(
+    found.map(async (mail) => ({
+      ...mail,
+      text: await unquotedText(ai.engineContext, mail.message, { staysLocal: true }),
+    })),
+  );
   const mailOnly: AskAnswer = {
     answer: "",
     sources: matches.map(({ message }) => message),
@@ -94,13 +96,15 @@ function toMatch({ message, score, text }: MatchWithText): AskMatch {
 }
 
 async function answerFrom(ai: AiContext, question: string, mail: readonly FoundMail[]) {
-  const passages = mail.map(({ message }) => ({
-    id: message.id,
-    from: addressText(message.from),
-    date: message.date,
-    subject: message.subject,
-    excerpt: unquotedText(ai.engineContext, message).slice(0, PASSAGE_LENGTH),
-  }));
+  const passages = await Promise.all(
+    mail.map(async ({ message }) => ({
+      id: message.id,
+      from: addressText(message.from),
+      date: message.date,
+      subject: message.subject,
+      excerpt: (await unquotedText(ai.engineContext, message)).slice(0, PASSAGE_LENGTH),
+    })),
+  );
   const input = { question, passages, language: ai.language };
   const { text, provider } = await ai.ask({ feature: "askInbox", input });
   const ids = passages.map(({ id }) => id);

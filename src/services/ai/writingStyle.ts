@@ -1,9 +1,10 @@
+import { historyInText } from "../../common/quotes/historyInText";
 import type { StyleProfile } from "../../common/records/ai";
 import { isTurnOver, nextTurn } from "../../core/turns";
 import type { AiContext } from "./aiContext";
 import { AiError } from "./aiError";
 import { requireAiAllowed } from "./allowed";
-import { fetchBodies, storedText, withoutHistory } from "./mailText";
+import { fetchBodies, storedText } from "./mailText";
 import { parseStyle } from "./prompts/answers";
 
 /** How the user writes from each account, learned from their sent mail and used when a model writes for them. */
@@ -61,7 +62,7 @@ async function sentTexts(ai: AiContext, ids: string[]): Promise<string[]> {
     const message = store.getMessage(id);
     const whole = message?.bodyCached && storedText(ai.engineContext, message, { isForLetter: true });
     if (!whole) continue;
-    const text = withoutHistory(whole);
+    const text = whole.slice(0, historyInText(whole)?.cutStart).trim();
     if (text.length > SAMPLE_LENGTH_MIN) texts.push(text);
     if (++read === SENT_MESSAGES || texts.length === SAMPLES_MAX) break;
   }

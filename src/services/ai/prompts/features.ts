@@ -1,7 +1,7 @@
 import type { AiTask, RewriteMode } from "../../../common/records/ai";
 import type { AiChatMessage, AiTier } from "../provider";
 
-/** A conversation prepared for a model: oldest first, without quoted history. */
+/** A conversation prepared for a model: oldest first, without history that only repeats. */
 export interface PromptThread {
   subject: string;
   messages: PromptMessage[];

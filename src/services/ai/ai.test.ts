@@ -224,6 +224,17 @@ test("the way the user writes is learned from their own words, and used only whi
   expect(seen.slice(1).map((prompt) => prompt.includes(style))).toEqual([true, false, false]);
 });
 
+test("a model is told the user's own day, with the weekday, and when the mail was written there", async () => {
+  vi.stubEnv("TZ", "America/New_York");
+  vi.useFakeTimers({ now: Date.parse("2026-12-30T02:00Z"), toFake: ["Date"] });
+  const id = addMail("Tomorrow at 10?", { date: "2026-12-30T01:30:00.000Z" });
+  await requests.extractActions(id);
+  vi.unstubAllEnvs();
+  const [system, user] = model.calls.at(-1)!.body.messages;
+  expect(system.content).toContain("Today is Tue Dec 29 2026.");
+  expect(user.content).toContain("Date: Tue Dec 29 2026 20:30\n");
+});
+
 test("an invitation goes to the message's participants, never to the user", () => {
   const [ann, bob] = ["ann", "bob"].map((name) => ({ name, email: `${name}@example.net` }));
   const id = addMail("Lunch?", { from: ann!, to: [{ name: "", email: "ME@example.org" }, bob!], cc: [ann!] });

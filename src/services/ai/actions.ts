@@ -52,7 +52,7 @@ export function createInvite(ai: AiContext, request: InviteRequest): Draft {
   const title = oneLine(request.title);
   const location = request.location && oneLine(request.location);
   const body = ai.store.getBody(message.id);
-  const people = peopleIn(message, ownAddresses(ai.store.listAccounts()));
+  const people = peopleIn(message, account, ai.store.listAccounts());
   // The title may come from decrypted text, so it is addressed only to people who may know that.
   const isForAll = !body || quotableFor(ai.engineContext, message, body, people, "") === body;
   const attendees = isForAll ? people : [];
@@ -99,10 +99,12 @@ function timeOf(text: string): Date | null {
   return Number.isNaN(time.getTime()) ? null : time;
 }
 
-function peopleIn({ from, to, cc }: MessageSummary, own: ReadonlySet<string>): EmailAddress[] {
-  const people = [...(from ? [from] : []), ...to, ...cc].filter(
-    ({ email }) => !own.has(normalizeSender(email)),
-  );
+function peopleIn({ from, to, cc }: MessageSummary, account: Account, accounts: Account[]): EmailAddress[] {
+  const people = [...(from ? [from] : []), ...to, ...cc].filter((person) => {
+    // A colleague may share the account that the mail came from.
+    const own = ownAddresses(person === from ? [account] : accounts);
+    return !own.has(normalizeSender(person.email));
+  });
   return [...new Map(people.map((person) => [person.email.toLowerCase(), person])).values()];
 }
 

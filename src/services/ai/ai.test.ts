@@ -243,6 +243,13 @@ test("an invitation goes to the message's participants, never to the user", () =
     title: "Lunch\nBcc: eve@evil.example",
     start: "2026-03-04T12:00",
   });
+  const office = { name: "Office", email: "work@company.example" };
+  const shared = addMail("Lunch?", { from: office, to: [{ name: "", email: "me@example.org" }] });
+  expect(
+    requests.createInvite({ messageId: shared, title: "Lunch", start: "2026-03-04T12:00" }),
+  ).toMatchObject({
+    to: [office],
+  });
   const content = (invite as { icalEvent: { content: string } }).icalEvent.content;
   expect(invite).toMatchObject({
     to: [ann, bob],

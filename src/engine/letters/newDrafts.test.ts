@@ -372,7 +372,7 @@ it("asks for a read receipt only while read tracking is available", async () => 
   expect([await asks(true), await asks(false)]).toEqual([true, false]);
 });
 
-it("invites the letter's final recipients", async () => {
+it("invites the letter's final recipients, unless the letter now says another time", async () => {
   const [first, added] = [address("first@example.net"), address("added@example.net", "Ann")];
   const [start, end] = [new Date("2026-03-04T12:00Z"), new Date("2026-03-04T13:00Z")];
   const meeting = { uid: "1", summary: "Lunch; again", start, end, location: "Quay 7, left" };
@@ -381,13 +381,17 @@ it("invites the letter's final recipients", async () => {
     ...program.engine.compose.newDraft("me"),
     identityEmail: "alias@example.org",
     to: [added],
-    icalEvent: { method: "REQUEST" as const, content },
+    icalEvent: { method: "REQUEST" as const, content, letterLines: ["Wednesday at 12:00"] },
   };
   const options = { canTrack: false, trackingServiceUrl: "", fromName: "" };
-  const { parts } = await prepareSend(draft, program.store.getAccount("me")!, options);
-  const sent = Buffer.from(parts[0]!.raw).toString();
+  const sentFor = async (text: string) => {
+    const { parts } = await prepareSend({ ...draft, text }, program.store.getAccount("me")!, options);
+    return Buffer.from(parts[0]!.raw).toString();
+  };
+  const sent = await sentFor("Lunch on Wednesday at 12:00");
   const expected = buildRequest({ ...meeting, organizer: address("alias@example.org"), attendees: [added] });
   const lines = (text: string) => text.split("\r\n").filter((line) => !line.startsWith("DTSTAMP"));
   expect(lines(sent)).toEqual(expect.arrayContaining(lines(expected)));
   expect(sent).not.toContain("first@example.net");
+  expect(await sentFor("Lunch on Wednesday at 13:00")).not.toContain("VCALENDAR");
 });

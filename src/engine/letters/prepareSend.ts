@@ -106,10 +106,15 @@ export async function prepareSend(
   return { parts, sentRaw, sendId, messageId, tracked };
 }
 
-/** Updates the invitation's guests to match the recipients added or removed while writing. */
+/**
+ * Updates the invitation's guests to match the recipients added or removed while writing. If the letter now names another
+ * time or place, it goes without the calendar part, which would still say the old one.
+ */
 function withCurrentGuests(draft: Draft, name: string): Draft {
   const { icalEvent, to, cc, identityEmail: email } = draft;
   if (icalEvent?.method !== "REQUEST") return draft;
+  const isOutdated = icalEvent.letterLines?.some((line) => !draft.text.includes(line));
+  if (isOutdated) return { ...draft, icalEvent: undefined };
   const content = readdressInvite(icalEvent.content, { name, email }, [...to, ...cc]);
   return { ...draft, icalEvent: { ...icalEvent, content } };
 }

@@ -6,7 +6,7 @@ import type { Account } from "../../common/records/accounts";
 import type { ActionItems, InviteRequest } from "../../common/records/ai";
 import type { Draft } from "../../common/records/drafts";
 import type { EmailAddress, MessageSummary } from "../../common/records/messages";
-import { textToHtml } from "../../common/textToHtml";
+import { linesToHtml } from "../../common/textToHtml";
 import { newId } from "../../core/ids";
 import { encryptionOf, inheritedSecureOptions } from "../../engine/accounts/identities";
 import { newDraft } from "../../engine/letters/newDrafts";
@@ -71,7 +71,7 @@ export function createInvite(ai: AiContext, request: InviteRequest): Draft {
     // The subject of an encrypted letter is readable in transit.
     subject: `Invitation: ${encryptionOf(security) ? oneLine(message.subject) : title}`,
     text,
-    html: textToHtml(text),
+    html: linesToHtml(text),
     inReplyTo: message.messageId,
     references: message.messageId ? [message.messageId] : [],
     threadId: message.threadId,
@@ -79,6 +79,7 @@ export function createInvite(ai: AiContext, request: InviteRequest): Draft {
     icalEvent: {
       method: "REQUEST",
       filename: "invite.ics",
+      letterLines: lines.slice(1),
       content: buildRequest({
         uid: `${newId()}@nuvelomail`,
         summary: title,

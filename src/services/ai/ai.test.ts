@@ -146,7 +146,8 @@ describe("a conversation", () => {
     for (const messageId of [joined, body.messageId]) {
       await requests.summarize("thread", "me", { messageId, regenerate: true });
       expect(isTold()).toBe(messageId !== joined);
-      await requests.draft({ accountId: "me", messageId, instruction: "Answer" });
+      const answered = program.store.getMessage(messageId)!.messageId;
+      await requests.draft({ accountId: "me", messageId: answered, instruction: "Answer" });
       expect(isTold()).toBe(messageId !== joined);
     }
 

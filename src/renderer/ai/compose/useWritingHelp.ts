@@ -55,10 +55,8 @@ export function useWritingHelp(
     result,
     write(instruction: string) {
       if (!instruction || job !== null) return;
-      const answeredMessage =
-        inReplyTo && useStore.getState().messages.find(({ messageId }) => messageId === inReplyTo);
-      const request = { accountId, instruction, ...(answeredMessage && { messageId: answeredMessage.id }) };
-      void run("write", t("ai.writeTitle"), null, mail.ai.draft(request));
+      const answer = mail.ai.draft({ accountId, instruction, messageId: inReplyTo });
+      void run("write", t("ai.writeTitle"), null, answer);
     },
     rewrite: (mode: RewriteMode, title: string) =>
       requestReplacement(mode, title, (text) => mail.ai.rewrite({ accountId, text, mode })),

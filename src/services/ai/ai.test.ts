@@ -496,6 +496,7 @@ test("encrypted mail goes to a service only when the user asks about it", async 
 
 test("a search in plain words works without a model, too", async () => {
   const pdf = addMail("See attached", {
+    subject: "Invoice 4711",
     from: { name: "Alice", email: "a@example.net" },
     date: new Date().toISOString(),
     hasAttachments: true,
@@ -514,7 +515,7 @@ test("a search in plain words works without a model, too", async () => {
     },
   ]);
   model.say = () => new Error("no such model");
-  const spec = await requests.parseSearch("from alice with a pdf last 7 days");
+  const spec = await requests.parseSearch("invoices from alice with a pdf last 7 days");
   expect(spec).toMatchObject({ from: "alice", attachmentType: "pdf", hasAttachment: true });
   // Shown in this order: removing the second condition removes both.
   expect(Object.keys(spec).slice(1, 3)).toEqual(["hasAttachment", "attachmentType"]);

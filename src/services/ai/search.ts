@@ -48,6 +48,9 @@ export async function parseSearch(ai: AiContext, query: string): Promise<SearchS
   }
 }
 
+/** Words are found by their beginning, so "invoice" finds "invoices", too. */
+const withoutPlural = (words?: string) => words?.replace(/(?<=\w{4})s\b/gi, "");
+
 /** Exact matches first, then mail with a similar meaning that meets the remaining conditions. */
 export async function runSearch(
   ai: AiContext,
@@ -58,6 +61,8 @@ export async function runSearch(
   const { folder, attachmentType, ...conditions } = spec;
   const exact = ai.store.searchStructured({
     ...conditions,
+    terms: withoutPlural(spec.terms),
+    subject: withoutPlural(spec.subject),
     folderRole: folder,
     attachmentPatterns: attachmentType && ATTACHMENT_PATTERNS[attachmentType],
     accountId,

@@ -86,7 +86,7 @@ describe("the request to each service", () => {
   });
 
   test("an OpenAI-compatible endpoint, without a key", async () => {
-    const { url, calls } = await service({ body: gpt("{}") });
+    const { url, calls } = await service({ body: gpt("<think>\nMaybe {this}?\n</think>\n\n{}") });
     const provider = createProvider({ provider: "custom", baseUrl: `${url}/v1`, model: "llama" });
     expect(await provider.complete(question)).toEqual({ ...answered, model: "gpt-6.2-sol" });
     expect(calls[0]!.path).toBe("/v1/chat/completions");

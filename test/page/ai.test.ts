@@ -207,6 +207,35 @@ test("a whole reply is rewritten without its quote, which stays as it was; one U
   expect(await editor().innerHTML()).toBe(before);
 });
 
+test("a rewrite changes only words, so links, lists, tables and pictures stay", async () => {
+  await reply("");
+  const picture =
+    '<img src="data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7">';
+  const letter =
+    `<p>See <a href="https://plans.example/1">the pln</a>${picture} now<br>for</p>` +
+    "<ul><li>Gardn house</li></ul><table><tr><td>Pric</td></tr></table>";
+  await page.evaluate(`(() => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/html", ${JSON.stringify(letter)});
+    const paste = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+    document.querySelector(".tiptap").dispatchEvent(paste);
+  })()`);
+  await editor().getByText("Pric").waitFor();
+  const content = async () =>
+    (await editor().innerHTML()).replace(/ data-placeholder="[^"]*" class="is-empty"/, "");
+  const before = await content();
+  model.say = () => "See the plan now:\nfor\nGarden house\nPrice";
+  await help();
+  await button("Fix grammar and spelling").click();
+  await button("Accept").click();
+  await page.getByText("AI text inserted").waitFor();
+  const fixed = { pln: "plan", now: "now:", Gardn: "Garden", Pric: "Price" };
+  const after = Object.entries(fixed).reduce((html, [typed, word]) => html.replace(typed, word), before);
+  expect(await content()).toBe(after);
+  await page.keyboard.press("Control+z");
+  expect(await content()).toBe(before);
+});
+
 test("a selection is replaced even if it has moved, but not once the user has changed it", async () => {
   await reply("one two three");
   const line = editor().locator("p").first();

@@ -183,6 +183,15 @@ describe("a conversation", () => {
     await expect(requests.translate({ accountId: "me" })).rejects.toThrow("Nothing to translate.");
   });
 
+  test("a rewritten letter keeps its own empty lines, unless it has other lines now", async () => {
+    const rewrite = (said: string) => {
+      model.say = () => said;
+      return requests.rewrite({ accountId: "me", text: "hi\none\n\nann", mode: "grammar" });
+    };
+    expect(await rewrite("Hi\n\nOne\n\nAnn")).toMatchObject({ text: "Hi\nOne\n\nAnn" });
+    expect(await rewrite("Hi\n\nOne, Ann")).toMatchObject({ text: "Hi\n\nOne, Ann" });
+  });
+
   test("a letter is translated whole or not at all, and a message that was cut says so", async () => {
     model.say = () => "Done";
     const text = "long ".repeat(5000);

@@ -112,6 +112,7 @@ export async function rewrite(ai: AiContext, { accountId, text, mode, instructio
       // Local AI chooses its model by the task.
       task: isGrammar ? "grammar" : "rewrite",
     }),
+    text,
   );
 }
 
@@ -133,11 +134,24 @@ export async function translate(
   const answer = await ai.ask({ feature: "translate", input, refuseIfTooLong: !messageId });
   const isPartial =
     answer.isInputTruncated || (messageId !== undefined && isReadableTextCut(ai.store.getBody(messageId)));
-  return { ...textResult(answer), isPartial };
+  return { ...textResult(answer, text), isPartial };
 }
 
-function textResult({ text, provider, model }: RoutedCompletion): AiTextResult {
+/** The text of an answer. `letter` is what it replaces. */
+function textResult({ text, provider, model }: RoutedCompletion, letter = ""): AiTextResult {
   const cleaned = sanitizeOutput(text);
   if (!cleaned) throw new AiError("invalid", "The model gave no answer.");
-  return { text: cleaned, provider, model };
+  return { text: withEmptyLinesOf(letter, cleaned), provider, model };
+}
+
+/**
+ * Many models put empty lines between all others, or leave them out. If the others match the letter's one to one, the
+ * letter's own empty lines stay, and with them its lists and tables.
+ */
+function withEmptyLinesOf(letter: string, text: string): string {
+  const isFilled = (line: string) => line.trim() !== "";
+  const own = letter.split("\n");
+  const written = text.split("\n").filter(isFilled);
+  if (written.length !== own.filter(isFilled).length) return text;
+  return own.map((line) => (isFilled(line) ? written.shift() : "")).join("\n");
 }

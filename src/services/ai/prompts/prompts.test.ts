@@ -178,6 +178,7 @@ test("invalid parts of an answer are dropped without an error", () => {
   expect(parseActions("{}")).toEqual({ tasks: [], meetings: [], deadlines: [] });
 });
 
-test("text answers lose the markers and the role", () => {
+test("text answers lose the markers, the role and the code fence", () => {
   expect(sanitizeOutput(`Answer: ${BEGIN}Thanks, see you then.${END}\n`)).toBe("Thanks, see you then.");
+  expect(sanitizeOutput("```text\nThanks,\nAnn\n```")).toBe("Thanks,\nAnn");
 });

@@ -25,13 +25,14 @@ export function defaultSecure(
   encryptedBy: Encryption | null = null,
 ): SecureOptions | null {
   const identity = findIdentity(account, email);
-  const methods: Encryption[] = encryptedBy === "pgp" ? ["pgp", "smime"] : ["smime", "pgp"];
-  for (const mode of methods) {
-    const binding = identity?.[mode];
-    if (!binding?.fingerprint) continue;
-    return { mode, sign: binding.signByDefault, encrypt: binding.encryptByDefault || encryptedBy !== null };
-  }
-  return null;
+  const modes = (["smime", "pgp"] as const).filter((mode) => identity?.[mode]?.fingerprint);
+  const mode =
+    modes.find((each) => each === encryptedBy) ??
+    modes.find((each) => identity?.[each]?.encryptByDefault) ??
+    modes[0];
+  const binding = mode && identity?.[mode];
+  if (!binding) return null;
+  return { mode, sign: binding.signByDefault, encrypt: binding.encryptByDefault || encryptedBy !== null };
 }
 
 /**

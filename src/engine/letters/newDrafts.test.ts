@@ -295,6 +295,24 @@ it("keeps a letter with encrypted source text encrypted, whichever address sends
   expect(changed.secure).toEqual({ mode: "smime", sign: false, encrypt: true });
 });
 
+it("begins a letter with the kind of encryption that is on by default", () => {
+  const { store, engine } = program;
+  const begin = (smime: boolean, pgp: boolean) => {
+    const binding = (encryptByDefault: boolean) => ({
+      fingerprint: "a",
+      signByDefault: true,
+      encryptByDefault,
+    });
+    const own = { email: "me@example.org", name: "", signatureHtml: "", isDefault: true };
+    const identities = [{ ...own, smime: binding(smime), pgp: binding(pgp) }];
+    store.upsertAccount({ ...store.getAccount("me")!, identities });
+    return engine.compose.newDraft("me").secure;
+  };
+  expect(begin(false, true)).toEqual({ mode: "pgp", sign: true, encrypt: true });
+  expect(begin(true, true)).toEqual({ mode: "smime", sign: true, encrypt: true });
+  expect(begin(false, false)).toEqual({ mode: "smime", sign: true, encrypt: false });
+});
+
 it("answers encrypted text in the clear only on purpose, even from an address without a key", async () => {
   const outcome = { kind: "pgp", signature: "none", signer: null, signedAt: null, reason: null } as const;
   receive({}, "Secret", { ...outcome, encrypted: true, decrypted: true });

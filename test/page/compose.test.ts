@@ -683,6 +683,8 @@ test("what is switched and added while the core is busy goes out with the letter
   });
   slowly("compose:saveFile", engine.compose.saveFile);
   core.answer("security:capabilities", () => new Promise(() => {}));
+  // The core would look for the key, which doesn't exist.
+  core.answer("compose:send", async () => ({ undoUntil: null }));
   const pasteFile = () => paste(`data.items.add(new File(["Plan"], "plan.txt", { type: "text/plain" }));`);
 
   await openDraft({ subject: "Plan", to: [ANN], secure: { mode: "pgp", sign: true, encrypt: false } });

@@ -4,64 +4,63 @@ import type { MethodCapability, SecureCapabilities } from "../../common/records/
 import type { DesktopKeyring } from "./keyRing";
 import type { MailCrypto } from "./mailCrypto";
 
-/**
- * Signs and encrypts one message as its draft asks. Every recipient can see who else it is encrypted to, so
- * blind recipients need a message of their own. `keyring` holds the keys and certificates for mail, the user's and
- * other people's; it isn't the desktop's keyring.
- */
-export async function protectOutbound(
-  raw: Uint8Array,
-  options: SecureOptions,
-  identityEmail: string,
-  recipients: string[],
-  keyring: DesktopKeyring,
-  crypto: MailCrypto,
-): Promise<Uint8Array> {
-  const { mode, sign, encrypt } = options;
-  if (mode === "none" || (!sign && !encrypt)) return raw;
-  const sender = identityEmail.toLowerCase();
-  const encryptTo = encrypt ? uniqueAddresses([...recipients, sender]) : [];
-  const protect = mode === "smime" ? protectSmime : protectPgp;
-  return protect({ raw, sign, sender, encryptTo }, keyring, crypto);
-}
+/** Signs a message, encrypts it, or both. */
+type Protect = (raw: Uint8Array) => Promise<Uint8Array>;
 
-interface ProtectionRequest {
-  raw: Uint8Array;
+interface WantedKeys {
   sign: boolean;
   sender: string;
   /** The addresses to encrypt to; when empty, the message is not encrypted. */
   encryptTo: string[];
 }
 
-async function protectSmime(
-  { raw, sign, sender, encryptTo }: ProtectionRequest,
+/**
+ * Finds the keys for the protection that a draft asks for, and returns the function that applies it. Fails if a key is
+ * missing. Every recipient can see who else a message is encrypted to, so blind recipients need one of their own.
+ * `keyring` holds the keys and certificates for mail, the user's and other people's; it isn't the desktop's keyring.
+ */
+export async function findProtection(
+  secure: SecureOptions | null,
+  identityEmail: string,
+  recipients: string[],
   keyring: DesktopKeyring,
   crypto: MailCrypto,
-): Promise<Uint8Array> {
-  const signer = sign ? await keyring.smimeIdentity(sender) : null;
-  if (sign && !signer) throw new Refusal("smime-no-identity");
-  const signed = signer ? await crypto.signSmime(raw, signer) : raw;
-  if (encryptTo.length === 0) return signed;
-  const certificates = requireKeys(
-    encryptTo,
-    await keyring.smimeCertsFor(encryptTo),
-    "smime-missing-certificates",
-  );
-  return crypto.encryptSmime(signed, certificates);
+): Promise<Protect> {
+  if (!secure || secure.mode === "none" || !(secure.sign || secure.encrypt)) return async (raw) => raw;
+  const { mode, sign, encrypt } = secure;
+  const sender = identityEmail.toLowerCase();
+  const encryptTo = encrypt ? uniqueAddresses([...recipients, sender]) : [];
+  const find = mode === "smime" ? findSmime : findPgp;
+  return find({ sign, sender, encryptTo }, keyring, crypto);
 }
 
-async function protectPgp(
-  { raw, sign, sender, encryptTo }: ProtectionRequest,
+async function findSmime(
+  { sign, sender, encryptTo }: WantedKeys,
   keyring: DesktopKeyring,
   crypto: MailCrypto,
-): Promise<Uint8Array> {
+): Promise<Protect> {
+  const signer = sign ? await keyring.smimeIdentity(sender) : null;
+  if (sign && !signer) throw new Refusal("smime-no-identity");
+  const found = await keyring.smimeCertsFor(encryptTo);
+  const certificates = requireKeys(encryptTo, found, "smime-missing-certificates");
+  return async (raw) => {
+    const signed = signer ? await crypto.signSmime(raw, signer) : raw;
+    return certificates.length > 0 ? crypto.encryptSmime(signed, certificates) : signed;
+  };
+}
+
+async function findPgp(
+  { sign, sender, encryptTo }: WantedKeys,
+  keyring: DesktopKeyring,
+  crypto: MailCrypto,
+): Promise<Protect> {
   const signer = sign ? await keyring.pgpSigner(sender) : null;
   if (sign && !signer) throw new Refusal("pgp-no-identity");
-  if (encryptTo.length > 0) {
-    const keys = requireKeys(encryptTo, await keyring.pgpPublicKeysFor(encryptTo), "pgp-missing-keys");
-    return crypto.encryptPgp(raw, keys.flat(), signer);
-  }
-  return signer ? crypto.signPgp(raw, signer) : raw;
+  const keys = requireKeys(encryptTo, await keyring.pgpPublicKeysFor(encryptTo), "pgp-missing-keys").flat();
+  return async (raw) => {
+    if (keys.length > 0) return crypto.encryptPgp(raw, keys, signer);
+    return signer ? crypto.signPgp(raw, signer) : raw;
+  };
 }
 
 function requireKeys<T>(encryptTo: string[], found: Map<string, T>, code: string): T[] {

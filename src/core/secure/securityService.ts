@@ -20,7 +20,7 @@ import { toAuthority, toCertificate } from "./keyRecords";
 import { DesktopKeyring } from "./keyRing";
 import { KnownPgpKeys, namedAddresses } from "./knownPgpKeys";
 import type { MailCrypto } from "./mailCrypto";
-import { protectOutbound, recipientCapabilities } from "./outbound";
+import { findProtection, recipientCapabilities } from "./outbound";
 import type { ParsedPgpKey } from "./pgpKeys";
 
 /** Lets the sync workers decrypt and verify received mail. */
@@ -53,10 +53,13 @@ export class SecurityService {
     draft: Pick<Draft, "secure" | "identityEmail">,
     recipients: string[],
   ): Promise<Buffer> {
-    const result = draft.secure
-      ? await protectOutbound(raw, draft.secure, draft.identityEmail, recipients, this.keyring, this.crypto)
-      : raw;
-    return asBuffer(result);
+    const protect = await this.findProtection(draft, recipients);
+    return asBuffer(await protect(raw));
+  }
+
+  /** Fails if a key is missing that mail to these recipients needs. */
+  findProtection({ secure, identityEmail }: Pick<Draft, "secure" | "identityEmail">, recipients: string[]) {
+    return findProtection(secure, identityEmail, recipients, this.keyring, this.crypto);
   }
 
   capabilities(identityEmail: string, recipients: string[]): Promise<SecureCapabilities> {

@@ -258,6 +258,9 @@ it("says why a letter can't be sent", async () => {
   mkdirSync(path);
   await expect(compose.send(draft)).rejects.toThrow("letter-file-folder:Photos");
   rmSync(path, { recursive: true });
+  const secure = { mode: "pgp", sign: false, encrypt: true } as const;
+  for (const sendAt of [null, inSeconds(3600)])
+    await expect(compose.send(write({ secure, sendAt }))).rejects.toThrow("pgp-missing-keys:ann@example.org");
 
   program.store.upsertAccount(anAccount("work"));
   await accounts.remove("me");

@@ -95,6 +95,8 @@ export class Sending implements EngineService {
     const wasDiscarded = isDiscarded();
     const pictures = await storedPictures;
     await checkAttachedFiles(withMigratedAttachmentPaths(this.context, input).attachments);
+    // A missing key must show now: when the letter is built, the user may have closed the program.
+    await this.context.deps.security.findProtection(input, recipientsOf(input));
     // The user has discarded it while its files were being read. One discarded earlier is open again.
     if (!wasDiscarded && isDiscarded()) return { undoUntil: null };
     this.states.assertAllows(input.id, "send");

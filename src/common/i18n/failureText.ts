@@ -26,6 +26,7 @@ const TEXTS: Record<string, MessageKey> = {
   // A draft that is only on this computer can't be starred, labelled or marked as read.
   "letter-unmarked": "error.letter-unmarked",
   "letter-stays": "error.letter-stays",
+  "letter-changed-elsewhere": "send.changedElsewhere",
   "letter-account-gone": "error.letter-account-gone",
   "letter-file-unreadable": "error.letter-file-unreadable",
   "letter-file-folder": "error.letter-file-folder",

@@ -34,8 +34,11 @@ export interface CalendarPart {
 
 /** Why the last attempt to send a draft failed. */
 export interface SendErrorNote {
-  /** "interrupted": the program quit before the letter was sent or complete. */
-  kind: "rejected" | "too-big" | "interrupted";
+  /**
+   * "interrupted": the program quit before the letter was sent or complete. "changed-elsewhere": it was scheduled, and
+   * another device has sent, changed or deleted it.
+   */
+  kind: "rejected" | "too-big" | "interrupted" | "changed-elsewhere";
   /** The refused addresses; only for "rejected". */
   recipients?: string[];
   /** The other recipients have got the letter. */

@@ -1,4 +1,5 @@
 import { cpSync } from "node:fs";
+import type { ImapFlow } from "imapflow";
 import { createMessage, encrypt, readKey } from "openpgp";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { TestEngine } from "../../../test/fixtures/engine";
@@ -478,6 +479,72 @@ describe("sending", () => {
     expect(program.payloads("send:left")).toHaveLength(1);
     expect(await onServer("INBOX", you)).toHaveLength(1);
     expect(program.store.listDrafts()).toEqual([]);
+  });
+
+  describe("scheduled mail that falls due while the computer sleeps", () => {
+    const corrected = "Subject: Corrected\r\n\r\nBetter words";
+    const replaceFolder = async (client: ImapFlow, copy: Buffer) => {
+      await client.mailboxDelete("Drafts");
+      await client.mailboxCreate("Drafts");
+      await client.append("Drafts", corrected, ["\\Draft"]);
+      await client.append("Drafts", copy, ["\\Draft"]);
+    };
+
+    it.each([
+      { meanwhile: "nothing happens", act: async () => {}, isSent: true },
+      { meanwhile: "the server renumbers its drafts", act: replaceFolder, isSent: true },
+      {
+        meanwhile: "the account loses its Drafts folder",
+        act: (client: ImapFlow) => client.mailboxDelete("Drafts"),
+        isSent: true,
+      },
+      {
+        meanwhile: "another device deletes or sends it",
+        act: (client: ImapFlow) => client.messageDelete("1:*"),
+        isSent: false,
+      },
+      {
+        meanwhile: "another device corrects it",
+        act: async (client: ImapFlow) => {
+          await client.append("Drafts", corrected, ["\\Draft"]);
+          await client.messageDelete("1");
+        },
+        isSent: false,
+      },
+    ])("$meanwhile", async ({ act, isSent }) => {
+      const [imap, me, you] = [
+        await new CuttableRelay(servers.ports.imap).start(),
+        servers.addUser(),
+        servers.addUser(),
+      ];
+      account = await program.addAccount(servers, me, { imap: imap.port });
+      const { store, scheduled } = program;
+      const inHours = (hours: number) => new Date(Date.now() + hours * 3_600_000).toISOString();
+      const draft = write({ to: to(you.email), sendAt: inHours(1) });
+      const { id } = draft;
+      await program.engine.compose.send(draft);
+      await eventually(() => program.list(account, "drafts")[0]?.remoteId && store.countOutbox() === 0);
+      const [copy] = await onServer("Drafts", me);
+      imap.cut();
+      await withClient(servers, me, async (client) => {
+        await client.mailboxOpen("Drafts");
+        await act(client, Buffer.from(copy!.raw, "latin1"));
+      });
+      store.saveDraft({ ...store.getDraftWithoutPictures(id)!, sendAt: inHours(-1) });
+
+      await scheduled.tick();
+      expect(store.getDraftMetadata(id)?.sendAt).not.toBeNull();
+      imap.restore();
+      await scheduled.tick();
+      await eventually(() => store.countOutbox() === 0);
+      expect(await onServer("INBOX", you)).toHaveLength(isSent ? 1 : 0);
+      expect(program.payloads("send:failed").map(({ code }) => code)).toEqual(
+        isSent ? [] : ["letter-changed-elsewhere"],
+      );
+      const kept = { sendAt: null, sendError: { kind: "changed-elsewhere" } };
+      if (!isSent) expect(store.getDraftWithoutPictures(id)).toMatchObject(kept);
+      imap.close();
+    });
   });
 
   it("signs so that other programs agree", async () => {

@@ -12,7 +12,7 @@ import type { Inverse } from "../undoStack";
 import type { LetterStates } from "./letterStates";
 import { OtherDevices } from "./otherDevices";
 import { ServerCopies } from "./serverCopies";
-import { interruptedNote } from "./unfinishedLetters";
+import { unsentNote } from "./unfinishedLetters";
 
 interface SaveOptions {
   /** Makes the server's copy at once. */
@@ -99,7 +99,7 @@ export class Drafts implements EngineService {
     }
     const isNew = !this.context.store.getDraftMetadata(draft.id);
     // An incomplete letter must not leave at its scheduled time, before the user has seen the note.
-    const interrupted = isInterrupted && { sendError: interruptedNote(), sendAt: null };
+    const interrupted = isInterrupted && { sendError: unsentNote("interrupted"), sendAt: null };
     const saved = this.saveLocally({ ...draft, ...interrupted });
     if (!saved.remoteDraftId && (push || isNew)) this.refreshDraftList(saved.accountId);
 
@@ -206,6 +206,16 @@ export class Drafts implements EngineService {
     store.saveDraft({ ...draft, remoteDraftId: null });
     this.refreshDraftList(draft.accountId);
     inBackground(() => this.uploadCopy(draft));
+  }
+
+  /** Makes a letter that isn't sent after all a draft again. */
+  keepUnsent(draft: Draft): void {
+    this.states.clear(draft.id);
+    if (!this.context.store.getAccount(draft.accountId)) return;
+    const kept = this.saveLocally({ ...draft, sendAt: null });
+    this.refreshDraftList(draft.accountId);
+    // The copy on the server may be gone or outdated.
+    inBackground(() => this.uploadCopy(kept));
   }
 
   async uploadCopy(draft: Draft): Promise<void> {

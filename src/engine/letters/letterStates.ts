@@ -8,7 +8,7 @@ export const BEING_SENT = "letter-on-its-way";
 
 /**
  * A letter's state, with the function that brings it there. A letter that isn't sent after all is `written` again: see
- * `Sending.cancel`, `Sending.returnToDrafts` and, if a server refuses it, `SendOutcomes.onSendRejected`.
+ * `Drafts.keepUnsent` and, if a server refuses it, `SendOutcomes.onSendRejected`.
  */
 type LetterState =
   /** Still being written (`Drafts.save`). */

@@ -36,6 +36,7 @@ export function lettersFeature(context: EngineContext, tracking: ReadTracking) {
   };
   const localDrafts = new LocalDrafts(context, states, drafts);
   const outcomes = new SendOutcomes(context, states, drafts, sizeLimits);
+  drafts.otherDevices.onScheduledRemoved = (id) => outcomes.keepScheduled(id);
   const sending = new Sending(context, states, drafts, tracking, outcomes);
   const scheduled = new ScheduledLetters(context, states, sending);
   const answers = new InviteAnswers(context, states);

@@ -151,7 +151,7 @@ export class Sending implements EngineService {
     } catch (error) {
       if (error instanceof HookNotReady) return this.postpone(draft);
       if (error instanceof HookRefused) return this.showRefusal(draft, error);
-      if (!this.isStopped) this.returnToDrafts(draft);
+      if (!this.isStopped) this.drafts.keepUnsent(draft);
       throw error;
     }
     await this.finishQueuing(draft).catch((error) => console.error("[main]", error));
@@ -171,18 +171,10 @@ export class Sending implements EngineService {
 
   private showRefusal(draft: Draft, { message }: HookRefused): void {
     const { emit } = this.context;
-    this.returnToDrafts(draft);
+    this.drafts.keepUnsent(draft);
     const text = `${draft.subject || this.context.translate("common.noSubject")} — ${message}`;
     emit("plugins:notice", { pluginId: "", kind: "sendBlocked", text });
     emit("draft:open", { draftId: draft.id });
-  }
-
-  /** Clears the send time, or sending would be retried endlessly. */
-  private returnToDrafts(draft: Draft): void {
-    this.states.clear(draft.id);
-    if (!this.context.store.getAccount(draft.accountId)) return;
-    this.drafts.saveLocally({ ...draft, sendAt: null });
-    this.drafts.refreshDraftList(draft.accountId);
   }
 
   private async build({ draft: stored, pictures }: Letter, account: Account): Promise<PreparedSend> {
@@ -254,11 +246,7 @@ export class Sending implements EngineService {
     }
     this.states.clear(draftId);
     const draft = store.getDraftWithoutPictures(draftId);
-    if (!draft) return true;
-    const returnedDraft = this.drafts.saveLocally({ ...draft, sendAt: null });
-    this.drafts.refreshDraftList(draft.accountId);
-    // Queuing the letter has removed its copy from the server.
-    inBackground(() => this.drafts.uploadCopy(returnedDraft));
+    if (draft) this.drafts.keepUnsent(draft);
     return true;
   }
 

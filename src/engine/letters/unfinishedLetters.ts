@@ -3,9 +3,9 @@ import { nowIso } from "../../core/ids";
 import type { EngineContext } from "../context";
 import type { LetterStates } from "./letterStates";
 
-/** Tells the user that a letter was neither sent nor complete when the program quit. */
-export const interruptedNote = (): SendErrorNote => ({
-  kind: "interrupted",
+/** Tells the user why a letter is still in Drafts. */
+export const unsentNote = (kind: SendErrorNote["kind"]): SendErrorNote => ({
+  kind,
   at: nowIso(),
   sizeBytes: 0,
   limitBytes: null,

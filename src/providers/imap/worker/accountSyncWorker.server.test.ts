@@ -339,7 +339,7 @@ describe("changes", () => {
     const isReleased = new Promise<void>((resolve) => {
       release = resolve;
     });
-    let syncing = Promise.resolve();
+    let syncing: Promise<unknown> = Promise.resolve();
     provider.move = async (...change) => {
       const newUids = await move(...change);
       await withClient(servers, mailbox.user, async (client) => {

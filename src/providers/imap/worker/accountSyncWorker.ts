@@ -196,11 +196,12 @@ export class AccountSyncWorker {
     await Promise.race([this.replay.run(), sleep(HEAD_START_MS, null, { ref: false })]);
   }
 
-  /** Syncs one folder now. Errors show in the status. */
-  async syncFolderById(folderId: string): Promise<void> {
+  /** Syncs one folder now. Errors show in the status. Resolves to whether the server could be asked. */
+  async syncFolderById(folderId: string): Promise<boolean> {
     const { context } = this;
     const folder = context.db.getFolder(folderId);
-    if (context.isStopped || !folder) return;
+    if (context.isStopped || !folder) return false;
+    let isReachable = true;
     try {
       await context.provider.connect();
       await this.sendChanges();
@@ -208,8 +209,10 @@ export class AccountSyncWorker {
       context.syncError = firstError === null ? null : { error: firstError };
     } catch (error) {
       context.syncError = toSyncError(error);
+      isReachable = false;
     }
     context.reportStatus();
+    return isReachable;
   }
 
   private async checkInbox(): Promise<void> {

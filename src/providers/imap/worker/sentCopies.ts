@@ -24,7 +24,7 @@ export class SentCopies {
   constructor(
     private readonly context: WorkerContext,
     private readonly updates: FolderUpdates,
-    private readonly syncFolder: (folderId: string) => Promise<void>,
+    private readonly syncFolder: (folderId: string) => Promise<unknown>,
   ) {}
 
   async fileInSent(

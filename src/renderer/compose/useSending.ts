@@ -18,6 +18,9 @@ import type { MessageSize } from "./size/useMessageSize";
 import { toOutgoing, toStoredDraft } from "./toOutgoing";
 import { canSendAt } from "./tools/useSchedule";
 
+/** What decides whose keys a letter needs. */
+const KEY_FIELDS = ["secure", "to", "cc", "bcc"] as const;
+
 interface SendingOptions {
   size: MessageSize;
   /** The send time in the input's format; empty to send now. */
@@ -41,6 +44,10 @@ export function useSending(draft: OpenDraft, options: SendingOptions) {
     useStore(() => senderKeyError(draft.current, t)),
     setError,
   );
+  /** Why the core refused the letter, and the letter as it was then. The reason can be a missing key. */
+  const [refusal, setRefusal] = useState<{ reason: string; letter: Draft } | null>(null);
+  const isUnsolved = refusal && KEY_FIELDS.every((field) => refusal.letter[field] === draft.current[field]);
+  useClearWhenSolved(isUnsolved ? refusal.reason : null, setError);
 
   /** `force` sends the letter even if it is too big. */
   async function send(force = false): Promise<void> {
@@ -50,7 +57,9 @@ export function useSending(draft: OpenDraft, options: SendingOptions) {
     try {
       await sendWhenReady(attempt, force);
     } catch (error) {
-      setError(explainError(error));
+      const reason = explainError(error);
+      setRefusal({ reason, letter: draft.current });
+      setError(reason);
     } finally {
       draft.endSend(attempt);
       setSending(false);

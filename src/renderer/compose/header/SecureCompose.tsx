@@ -173,8 +173,9 @@ function SecurityCheckbox({ checked, disabled, onChange, tip, icon, children }: 
         type="checkbox"
         data-tb=""
         checked={checked}
-        disabled={disabled}
-        onChange={(event) => onChange(event.target.checked)}
+        // Unticked for somebody without a key, it must keep the focus: the next keys are meant for the letter.
+        aria-disabled={disabled}
+        onChange={(event) => !disabled && onChange(event.target.checked)}
       />
       {icon}
       {children}

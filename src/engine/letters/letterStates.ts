@@ -7,8 +7,8 @@ import type { MailDb } from "../../core/mailDb";
 export const BEING_SENT = "letter-on-its-way";
 
 /**
- * A letter's state, with the function that brings it there. A letter that isn't sent after all is `written` again: see
- * `Drafts.keepUnsent` and, if a server refuses it, `SendOutcomes.onSendRejected`.
+ * A letter's state, with the function that brings it there. `Drafts.keepUnsent` makes a letter that isn't sent after
+ * all `written` again.
  */
 type LetterState =
   /** Still being written (`Drafts.save`). */

@@ -205,6 +205,8 @@ test("a panel beside the mail keeps notes on a server of its own", async () => {
   `);
   await button("Hide plugin panel").focus();
   await program.page.keyboard.press("Tab");
+  // The browser moves the focus into another process.
+  await expect.poll(() => panel.evaluate("document.hasFocus()")).toBe(true);
   for (const key of ["F5", "Control+r", "!"]) await program.page.keyboard.press(key);
   expect(await panel.evaluate("prevented")).toEqual([true, false, true, false]);
   expect(await note.inputValue()).toBe("likes trains!");

@@ -1,5 +1,6 @@
 import type { CalendarDate } from "../records/calendar";
 import { type EmbeddedZones, embeddedZoneToInstant } from "./embeddedZones";
+import type { ContentLine } from "./parseICalendar";
 import { WINDOWS_ZONES } from "./windowsZones";
 
 const DAY = /^(\d{4})(\d{2})(\d{2})/;
@@ -8,17 +9,15 @@ const DURATION = /^([+-])?P(?:(\d+)W)?(?:(\d+)D)?(?:T(?:(\d+)H)?(?:(\d+)M)?(?:(\
 
 const pad = (value: number, length = 2) => String(value).padStart(length, "0");
 
-/** Reads the value of a DTSTART or DTEND line; null when it names no time. */
+/** Reads a DTSTART or DTEND line; null when it names no time. */
 export function readCalendarDate(
-  value: string,
-  params: ReadonlyMap<string, string>,
-  contentLine: string,
+  { params, value, raw }: ContentLine,
   zones: EmbeddedZones,
 ): CalendarDate | null {
   const text = value.trim();
   return /^\d{8}$/.test(text) || params.get("VALUE") === "DATE"
-    ? readDay(text, contentLine)
-    : readMoment(text, params.get("TZID") ?? null, contentLine, zones);
+    ? readDay(text, raw)
+    : readMoment(text, params.get("TZID") ?? null, raw, zones);
 }
 
 function readDay(text: string, contentLine: string): CalendarDate | null {

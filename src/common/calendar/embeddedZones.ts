@@ -1,11 +1,7 @@
 import { DAY_MS } from "../time";
+import type { Component } from "./parseICalendar";
 
 /** Time zones that an invitation defines itself, as company calendars do under names that no database knows. */
-
-interface Component {
-  name: string;
-  lines: readonly { name: string; value: string }[];
-}
 
 /** A zone's offset from UTC during part of the year. Local times are stored as if they were UTC. */
 interface Observance {

@@ -11,7 +11,7 @@ import {
 import { endAfter, readCalendarDate, readDuration } from "./dates";
 import { type EmbeddedZones, readEmbeddedZones } from "./embeddedZones";
 
-interface ContentLine {
+export interface ContentLine {
   name: string;
   params: ReadonlyMap<string, string>;
   value: string;
@@ -19,7 +19,7 @@ interface ContentLine {
 }
 
 /** The content between a BEGIN and its END. */
-interface Component {
+export interface Component {
   name: string;
   /** Its own lines, without those of the components inside it. */
   lines: ContentLine[];
@@ -91,16 +91,36 @@ function readCalendar(invite: CalendarInvite, lines: readonly ContentLine[]): vo
 }
 
 function readEvent(lines: readonly ContentLine[], zones: EmbeddedZones): CalendarEvent {
-  const event = emptyEvent();
   // The last line with a given name wins, and only attendees can repeat, so endless duplicates cost no time.
   const lastByName = new Map(lines.map((line) => [line.name, line]));
-  for (const line of lines) {
-    if (line.name === "ATTENDEE" || lastByName.get(line.name) === line) readProperty(event, line, zones);
-  }
-  const durationLine = lastByName.get("DURATION");
-  const durationMs = durationLine ? readDuration(durationLine.value) : null;
-  if (!event.end && event.start && durationMs !== null) event.end = endAfter(event.start, durationMs);
-  return event;
+  const fieldOf = (name: string) => lastByName.get(name)?.value.trim();
+  const textOf = (name: string) => unescapeText(lastByName.get(name)?.value ?? "").trim();
+  const dateOf = (name: string) => {
+    const line = lastByName.get(name);
+    return line ? readCalendarDate(line, zones) : null;
+  };
+  const start = dateOf("DTSTART");
+  const durationMs = readDuration(fieldOf("DURATION") ?? "");
+  const organizer = lastByName.get("ORGANIZER");
+  const sequence = Number(fieldOf("SEQUENCE"));
+  return {
+    uid: fieldOf("UID") ?? "",
+    summary: textOf("SUMMARY"),
+    description: textOf("DESCRIPTION"),
+    location: textOf("LOCATION"),
+    start,
+    end: dateOf("DTEND") ?? (start && durationMs !== null ? endAfter(start, durationMs) : null),
+    organizer: organizer ? readPerson(organizer) : null,
+    attendees: lines
+      .filter(({ name }) => name === "ATTENDEE")
+      .map(readAttendee)
+      .filter(({ email }) => email),
+    sequence: Number.isFinite(sequence) ? sequence : 0,
+    rrule: fieldOf("RRULE") ?? null,
+    recurrenceIdRaw: lastByName.get("RECURRENCE-ID")?.raw ?? null,
+    status: fieldOf("STATUS")?.toUpperCase() ?? null,
+    dtstamp: dateOf("DTSTAMP")?.iso ?? null,
+  };
 }
 
 /** Joins lines that were folded for transport. */
@@ -148,76 +168,7 @@ function splitHead(raw: string): { pieces: string[]; length: number } | null {
   return null;
 }
 
-const emptyEvent = (): CalendarEvent => ({
-  uid: "",
-  summary: "",
-  description: "",
-  location: "",
-  start: null,
-  end: null,
-  organizer: null,
-  attendees: [],
-  sequence: 0,
-  rrule: null,
-  recurrenceIdRaw: null,
-  status: null,
-  dtstamp: null,
-});
-
-function readProperty(
-  event: CalendarEvent,
-  { name, params, value, raw }: ContentLine,
-  zones: EmbeddedZones,
-): void {
-  const text = () => unescapeText(value).trim();
-  switch (name) {
-    case "UID":
-      event.uid = value.trim();
-      break;
-    case "SUMMARY":
-      event.summary = text();
-      break;
-    case "DESCRIPTION":
-      event.description = text();
-      break;
-    case "LOCATION":
-      event.location = text();
-      break;
-    case "DTSTART":
-      event.start = readCalendarDate(value, params, raw, zones);
-      break;
-    case "DTEND":
-      event.end = readCalendarDate(value, params, raw, zones);
-      break;
-    case "ORGANIZER":
-      event.organizer = readPerson(value, params);
-      break;
-    case "ATTENDEE": {
-      const attendee = readAttendee(value, params);
-      if (attendee.email) event.attendees.push(attendee);
-      break;
-    }
-    case "SEQUENCE": {
-      const sequence = Number(value);
-      event.sequence = Number.isFinite(sequence) ? sequence : 0;
-      break;
-    }
-    case "RRULE":
-      event.rrule = value.trim();
-      break;
-    case "RECURRENCE-ID":
-      event.recurrenceIdRaw = raw;
-      break;
-    case "STATUS":
-      event.status = value.trim().toUpperCase();
-      break;
-    case "DTSTAMP":
-      event.dtstamp = readCalendarDate(value, params, raw, zones)?.iso ?? null;
-      break;
-  }
-}
-
-function readPerson(value: string, params: ReadonlyMap<string, string>): CalendarPerson {
+function readPerson({ value, params }: ContentLine): CalendarPerson {
   const email = value
     .trim()
     .replace(/^mailto:/i, "")
@@ -226,10 +177,11 @@ function readPerson(value: string, params: ReadonlyMap<string, string>): Calenda
   return { email, name: name.toLowerCase() === email ? "" : name };
 }
 
-function readAttendee(value: string, params: ReadonlyMap<string, string>): CalendarAttendee {
+function readAttendee(line: ContentLine): CalendarAttendee {
+  const { params } = line;
   const partstat = (params.get("PARTSTAT") ?? "NEEDS-ACTION").toUpperCase();
   return {
-    ...readPerson(value, params),
+    ...readPerson(line),
     partstat: PARTSTATS.find((known) => known === partstat) ?? "UNKNOWN",
     role: params.get("ROLE") ?? null,
     rsvp: params.get("RSVP")?.toUpperCase() === "TRUE",

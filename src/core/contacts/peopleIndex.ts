@@ -190,17 +190,7 @@ export class PeopleIndex {
     if (tokens.length === 0) return [];
     const excluded = new Set(exclude.map((email) => email.toLowerCase()));
     const score = (row: Row) =>
-      matchScore(q, tokens, foldText(displayName(row)), str(row.email)) +
-      usageScore(
-        {
-          sentWeight: num(row.sent_weight),
-          replied: num(row.replied) > 0,
-          lastSentAt: nullableStr(row.last_sent_at),
-          inAddressBook: str(row.book_sources) !== "",
-          hasPhoto: num(row.has_photo) > 0,
-        },
-        now,
-      );
+      matchScore(q, tokens, foldText(displayName(row)), str(row.email)) + usageScore(row, now);
     return this.candidates(tokens)
       .filter((row) => !excluded.has(str(row.email)))
       .map((row) => ({ row, score: score(row), email: str(row.email) }))

@@ -1,4 +1,5 @@
 import { DAY_MS } from "../../common/time";
+import { num, type Row, str } from "../store/rows";
 
 /** Scores how well a person matches the text typed into an address field. */
 
@@ -24,21 +25,11 @@ export function matchScore(q: string, tokens: readonly string[], foldedName: str
   return local.split(/[^a-z0-9\p{L}]+/u).some((piece) => piece.startsWith(first)) ? 18 : 6;
 }
 
-interface Usage {
-  /** Grows with each letter that the user sends to the person. */
-  sentWeight: number;
-  /** The user has answered mail from the person. */
-  replied: boolean;
-  lastSentAt: string | null;
-  inAddressBook: boolean;
-  hasPhoto: boolean;
-}
-
-export function usageScore(usage: Usage, now: number): number {
-  const frequency = Math.min(36, 9 * Math.log2(1 + usage.sentWeight));
-  const sentAt = Date.parse(usage.lastSentAt ?? "");
+/** `sent_weight` grows with each letter to the person. `replied` is set once the user has answered one of theirs. */
+export function usageScore(row: Row, now: number): number {
+  const frequency = Math.min(36, 9 * Math.log2(1 + num(row.sent_weight)));
+  const sentAt = Date.parse(str(row.last_sent_at));
   const recency = Number.isNaN(sentAt) ? 0 : 18 * Math.exp(-Math.max(0, now - sentAt) / (45 * DAY_MS));
-  return (
-    frequency + recency + (usage.replied ? 8 : 0) + (usage.inAddressBook ? 14 : 0) + (usage.hasPhoto ? 1 : 0)
-  );
+  const isInAddressBook = str(row.book_sources) !== "";
+  return frequency + recency + (row.replied ? 8 : 0) + (isInAddressBook ? 14 : 0) + (row.has_photo ? 1 : 0);
 }

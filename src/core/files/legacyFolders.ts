@@ -8,9 +8,7 @@ import {
   readFileSync,
   realpathSync,
   renameSync,
-  rmdirSync,
   rmSync,
-  unlinkSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -72,7 +70,7 @@ function moveEntry(legacy: string, current: string, name: string): void {
   const source = join(legacy, name);
   const target = join(current, name);
   const partial = target + PARTIAL;
-  removeTreeNoFollow(partial);
+  rmSync(partial, { recursive: true, force: true });
   // The failed start may have created an entry with the same name; the one from the former folder wins.
   if (entryExists(target)) setAside(current, name);
   try {
@@ -127,37 +125,12 @@ export function finishMigration(current: string): "nothing" | "cleaned" | "retry
   const marker = readMarker(current);
   if (marker?.state !== "done" || marker.cleaned) return "nothing";
   try {
-    removeTreeNoFollow(marker.from);
+    // Of links, this removes only the links themselves.
+    rmSync(marker.from, { recursive: true, force: true });
     writeMarker(current, { ...marker, cleaned: true });
     return "cleaned";
   } catch {
     return "retry";
-  }
-}
-
-/** Removes links themselves, never what they point to. */
-function removeTreeNoFollow(path: string): void {
-  const status = lstatSync(path, { throwIfNoEntry: false });
-  if (!status) return;
-  if (status.isSymbolicLink()) {
-    removeLink(path);
-  } else if (status.isDirectory()) {
-    for (const name of readdirSync(path)) removeTreeNoFollow(join(path, name));
-    rmdirSync(path);
-  } else {
-    rmSync(path);
-  }
-}
-
-function removeLink(path: string): void {
-  try {
-    unlinkSync(path);
-  } catch (error) {
-    try {
-      rmdirSync(path);
-    } catch {
-      throw error;
-    }
   }
 }
 

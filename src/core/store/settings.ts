@@ -12,26 +12,24 @@ type UnknownRecord = Record<string, unknown>;
 const isRecord = (value: unknown): value is UnknownRecord =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 
-const withDefaults = <T extends object>(defaults: T, stored: unknown): T => ({
-  ...structuredClone(defaults),
-  ...(isRecord(stored) ? stored : {}),
-});
+/** The stored record, with defaults for what it lacks. The same goes for the records in it. */
+function withDefaults<T extends object>(defaults: T, stored: unknown): T {
+  const record: UnknownRecord = { ...defaults, ...(isRecord(stored) ? stored : {}) };
+  for (const [name, value] of Object.entries(defaults)) {
+    if (isRecord(value)) record[name] = withDefaults(value, record[name]);
+  }
+  return record as T;
+}
 
 export function getSettings(store: Store): AppSettings {
   const value = getKv<unknown>(store, SETTINGS_KEY, {});
   const stored = migrateHostSettings(migrateThemeSettings(isRecord(value) ? value : {}));
-  const defaults = DEFAULT_SETTINGS;
-  return {
-    ...withDefaults(defaults, stored),
-    notifications: withDefaults(defaults.notifications, stored.notifications),
-    appLock: withDefaults(defaults.appLock, stored.appLock),
-    telemetry: withDefaults(defaults.telemetry, stored.telemetry),
-    updates: withDefaults(defaults.updates, stored.updates),
-    plugins: withDefaults(defaults.plugins, stored.plugins),
-    inbox: withDefaults(defaults.inbox, stored.inbox),
-    compose: withDefaults(defaults.compose, stored.compose),
-    ai: aiSettings(stored.ai),
-  };
+  const settings = withDefaults(structuredClone(DEFAULT_SETTINGS), stored);
+  const { ai } = settings;
+  // The name of the gateway mode in earlier versions.
+  if ((ai.mode as string) === "zm47") ai.mode = "nuvelo";
+  ai.byok = ownKeySettings(isRecord(stored.ai) ? stored.ai.byok : undefined);
+  return settings;
 }
 
 /** A sub-record in the patch replaces the whole sub-record. */
@@ -54,20 +52,6 @@ export function setKv(store: Store, key: string, value: unknown): void {
 
 export function deleteKv(store: Store, key: string): void {
   store.stmt("DELETE FROM settings WHERE key = ?").run(key);
-}
-
-function aiSettings(stored: unknown): AppSettings["ai"] {
-  const defaults = DEFAULT_SETTINGS.ai;
-  const ai = withDefaults(defaults, stored);
-  // The name of the gateway mode in earlier versions.
-  if ((ai.mode as string) === "zm47") ai.mode = "nuvelo";
-  return {
-    ...ai,
-    byok: ownKeySettings(isRecord(stored) ? stored.byok : undefined),
-    local: withDefaults(defaults.local, ai.local),
-    index: withDefaults(defaults.index, ai.index),
-    features: withDefaults(defaults.features, ai.features),
-  };
 }
 
 function ownKeySettings(stored: unknown): AppSettings["ai"]["byok"] {

@@ -20,6 +20,7 @@ import { categorize } from "./categorize";
 import { countUnreadByTab, countUnsorted, type UnreadCountOptions } from "./categoryCounts";
 import { CHOSEN_BY_PROGRAM, IS_UNDECIDED } from "./categorySource";
 import { Correspondents } from "./correspondents";
+import { readStoredHeaders } from "./headers";
 import { senderKey } from "./senderKey";
 import * as overrides from "./senderOverrides";
 
@@ -226,9 +227,8 @@ export class CategoryStore {
          FROM messages LEFT JOIN message_bodies b ON b.message_id = id WHERE id = ?`,
     ).get(id);
     if (!row) return;
-    const headers = parse<HeaderMap>(row.headers_json, {});
-    const usableHeaders = Object.keys(headers ?? {}).length > 0 ? headers : null;
-    const decision = this.decide(toCategoryFields(row), usableHeaders, null, context);
+    const headers = readStoredHeaders(row.headers_json);
+    const decision = this.decide(toCategoryFields(row), headers, null, context);
     this.write(id, decision.category, decision.source);
   }
 

@@ -2,10 +2,11 @@ import { groupBy } from "../../common/groupBy";
 import { type CategoryCounts, type HeaderMap, isInboxCategory } from "../../common/records/categories";
 import { nowIso } from "../ids";
 import type { MailDb } from "../mailDb";
-import { bool, num, parse, type Row, str } from "../store/rows";
+import { bool, num, type Row, str } from "../store/rows";
 import { zeroCategoryCounts } from "./categoryCounts";
 import { IS_UNDECIDED } from "./categorySource";
 import { type CategoryBatchContext, toCategoryFields } from "./categoryStore";
+import { readStoredHeaders } from "./headers";
 
 /** The result of an account's first sorting. Its presence means that the sorting is done. */
 interface SortMarker {
@@ -85,8 +86,7 @@ async function sortRows(
   { fetchHeaders }: SortOptions,
   counts: CategoryCounts,
 ): Promise<void> {
-  const known = storedHeaders(rows);
-  const missing = rows.filter((row) => bool(row.undecided) && !known.has(str(row.id)));
+  const missing = rows.filter((row) => bool(row.undecided) && !readStoredHeaders(row.headers_json));
   const fetched = fetchHeaders
     ? await headersFromServer(missing, fetchHeaders)
     : new Map<string, HeaderMap>();
@@ -95,22 +95,12 @@ async function sortRows(
   await store.writeInTurns(rows, SORT_BATCH_MIN, (batch) => {
     for (const row of batch) {
       const id = str(row.id);
-      const headers = fetched.get(id) ?? known.get(id) ?? null;
+      const headers = fetched.get(id) ?? readStoredHeaders(row.headers_json);
       const category = bool(row.undecided) ? assignTab(store, row, headers, context) : str(row.category);
       if (!str(row.risk_level) || fetched.has(id)) store.risk.assess(id, fetched.get(id));
       counts[isInboxCategory(category) ? category : "primary"]++;
     }
   });
-}
-
-/** By message id. */
-function storedHeaders(rows: readonly Row[]): Map<string, HeaderMap> {
-  const found = new Map<string, HeaderMap>();
-  for (const row of rows) {
-    const headers = parse<HeaderMap | null>(row.headers_json, null);
-    if (headers && Object.keys(headers).length > 0) found.set(str(row.id), headers);
-  }
-  return found;
 }
 
 /** By message id. Mail whose headers are unavailable is sorted by its envelope. */

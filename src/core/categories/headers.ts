@@ -1,4 +1,5 @@
 import type { HeaderMap, InboxCategory } from "../../common/records/categories";
+import { parse } from "../store/rows";
 
 /** Fetched with every envelope, so that a tab can be decided before the body is downloaded. */
 export const CATEGORY_HEADER_FIELDS = [
@@ -42,6 +43,12 @@ export function parseHeaderFields(raw: string | Uint8Array | null | undefined): 
     fields.set(name, earlier ? `${earlier}, ${value}` : value);
   }
   return Object.fromEntries(fields);
+}
+
+/** The headers in a column of a stored body; null if it has none. */
+export function readStoredHeaders(column: unknown): HeaderMap | null {
+  const headers = parse<HeaderMap | null>(column, null);
+  return headers && Object.keys(headers).length > 0 ? headers : null;
 }
 
 const GMAIL_LABEL = /^category[ _:](personal|primary|promotion|social|update|forum)(s?)$/;

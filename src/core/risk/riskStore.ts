@@ -2,6 +2,7 @@ import type { FolderRole } from "../../common/records/accounts";
 import type { HeaderMap } from "../../common/records/categories";
 import type { AuthResults, EmailAddress, MessageEnvelope } from "../../common/records/messages";
 import type { RiskAssessment, RiskLevel, RiskReason } from "../../common/records/risk";
+import { readStoredHeaders } from "../categories/headers";
 import { json, nullableStr, parse, type Row, str } from "../store/rows";
 import type { Prepare } from "../store/statements";
 import type { Store } from "../store/store";
@@ -25,10 +26,6 @@ export function riskFromRow(level: string, reasons: string): RiskAssessment | nu
 }
 
 const isSentOrDrafts = (role: FolderRole) => role === "sent" || role === "drafts";
-
-function nonEmpty(headers: HeaderMap | null | undefined): HeaderMap | null {
-  return headers && Object.keys(headers).length > 0 ? headers : null;
-}
 
 /** Assesses messages as more of their content arrives, and stores the verdicts. */
 export class RiskStore {
@@ -103,7 +100,7 @@ export class RiskStore {
         subject: str(row.subject),
         text: str(row.text) || str(row.snippet),
         html: nullableStr(row.html),
-        headers: nonEmpty(parse<HeaderMap | null>(row.headers_json, null)) ?? headers,
+        headers: readStoredHeaders(row.headers_json) ?? headers,
         auth: parse<AuthResults | null>(row.auth_json, null),
         attachments: attachments.map((file) => ({
           filename: str(file.filename),

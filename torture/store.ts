@@ -57,7 +57,6 @@ function start(folder: string): MailDb {
     path,
     secrets,
     open: (key) => new MailDb(path, { key, checkpointThread: CHECKPOINT_THREAD }),
-    isPlaintext: isPlaintextSqlite,
   });
   if (opened.recovered) throw new Error("the database was given up and moved aside");
   return opened.db;

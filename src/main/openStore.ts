@@ -3,7 +3,6 @@ import { dirname, join } from "node:path";
 import { errorText } from "../common/errors";
 import { MailDb } from "../core/mailDb";
 import { FileSecretStore } from "../core/secrets/secretStore";
-import { isPlaintextSqlite } from "../core/store/encryption";
 import { DbStartupError, prepareMailDb } from "../core/store/startupCheck";
 import { dbStartupStrings } from "../core/store/startupTexts";
 import type { Desktop } from "../desktop/desktop";
@@ -40,7 +39,6 @@ export function openStore(
       path,
       secrets,
       open: (withKey) => new MailDb(path, { key: withKey, checkpointThread }),
-      isPlaintext: isPlaintextSqlite,
     });
     if (recovered) {
       console.error(

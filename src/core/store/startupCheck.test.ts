@@ -44,7 +44,6 @@ function start() {
     path,
     secrets,
     open: (key) => new MailDb(path, { key }),
-    isPlaintext: isPlaintextSqlite,
   });
   opened.db.close();
   return opened;

@@ -3,7 +3,7 @@ import { existsSync, statSync } from "node:fs";
 import { errorText } from "../../common/errors";
 import { renameWithRetry } from "../files/durable";
 import type { SecretStore } from "../secrets/secretStore";
-import { HEX_KEY } from "./encryption";
+import { HEX_KEY, isPlaintextSqlite } from "./encryption";
 
 const DB_KEY_REF = "db.key";
 /** An unreadable database below this size, with no account set up, holds nothing worth keeping. */
@@ -33,9 +33,6 @@ interface StartupOptions<Db> {
   secrets: SecretStore;
   /** Also encrypts a database that isn't encrypted yet. */
   open: (key: string) => Db;
-  isPlaintext: (path: string) => boolean;
-  createKey?: () => string;
-  now?: () => Date;
 }
 
 interface OpenedDb<Db> {
@@ -49,16 +46,15 @@ interface OpenedDb<Db> {
  * Finds or creates the key and opens the database with it. A database that may hold the user's data is never
  * moved: if it cannot be opened, start-up is refused and everything is left as it was.
  */
-export function prepareMailDb<Db>(options: StartupOptions<Db>): OpenedDb<Db> {
-  const { path, secrets, open } = options;
-  const stamp = stampOf(options.now?.() ?? new Date());
+export function prepareMailDb<Db>({ path, secrets, open }: StartupOptions<Db>): OpenedDb<Db> {
+  const stamp = new Date().toISOString().replace(/[:.]/g, "-");
   const quarantineTag = `unreadable-${stamp}`;
   const storedKey = secrets.read(DB_KEY_REF);
-  const file = inspectDbFile(path, options.isPlaintext);
+  const file = inspectDbFile(path);
 
   const openWithNewKey = (): { db: Db; key: string } => {
     secrets.quarantine(DB_KEY_REF, quarantineTag);
-    const key = options.createKey?.() ?? randomBytes(32).toString("hex");
+    const key = randomBytes(32).toString("hex");
     secrets.setVerified(DB_KEY_REF, key);
     return { db: open(key), key };
   };
@@ -91,11 +87,11 @@ export function prepareMailDb<Db>(options: StartupOptions<Db>): OpenedDb<Db> {
   );
 }
 
-function inspectDbFile(path: string, isPlaintext: (path: string) => boolean): DbFileFacts {
+function inspectDbFile(path: string): DbFileFacts {
   return {
     exists: existsSync(path),
     bytes: sizeOf(path) + sizeOf(`${path}-wal`),
-    plaintext: isPlaintext(path),
+    plaintext: isPlaintextSqlite(path),
   };
 }
 
@@ -117,8 +113,6 @@ function moveDbAside(path: string, stamp: string): string[] {
     return target;
   });
 }
-
-const stampOf = (time: Date): string => time.toISOString().replace(/[:.]/g, "-");
 
 function sizeOf(path: string): number {
   try {

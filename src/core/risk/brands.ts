@@ -1,4 +1,3 @@
-import { isSameOrSubdomain } from "../../common/addresses";
 import { nameLabel, registrableDomain } from "../domains";
 
 /** A company that phishing mail likes to imitate. */
@@ -67,12 +66,10 @@ const THAI_GENERIC = "ธนาคาร ศูนย์บริการ บ�
 );
 
 /** Whether a host is the brand's own; its name counts under any suffix. */
-export function isBrandHost(entry: BrandEntry, host: string): boolean {
+export function isBrandHost({ labels, domains }: BrandEntry, host: string): boolean {
+  const registered = registrableDomain(host);
   return (
-    entry.labels.includes(nameLabel(host)) ||
-    entry.domains.some(
-      (domain) => registrableDomain(host) === registrableDomain(domain) || isSameOrSubdomain(host, domain),
-    )
+    labels.includes(nameLabel(host)) || domains.some((domain) => registrableDomain(domain) === registered)
   );
 }
 

@@ -109,19 +109,8 @@ export interface Account {
   lastSyncError: string | null;
 }
 
-const FOLDER_ROLES = [
-  "inbox",
-  "sent",
-  "drafts",
-  "trash",
-  "spam",
-  "archive",
-  "starred",
-  "important",
-  "all",
-  "custom",
-] as const;
-export type FolderRole = (typeof FOLDER_ROLES)[number];
+export type FolderRole =
+  "inbox" | "sent" | "drafts" | "trash" | "spam" | "archive" | "starred" | "important" | "all" | "custom";
 
 /** The folders for unwanted mail. */
 export const isTrashOrSpam = (role: FolderRole | null | undefined) => role === "trash" || role === "spam";

@@ -1,24 +1,14 @@
 import type { InboxCategory } from "./categories";
 
-const RULE_FIELDS = ["from", "to", "subject", "body", "hasAttachment"] as const;
-export type RuleField = (typeof RULE_FIELDS)[number];
+export type RuleField = "from" | "to" | "subject" | "body" | "hasAttachment";
 
 export interface RuleCondition {
   field: RuleField;
   value: string;
 }
 
-const RULE_ACTION_KINDS = [
-  "markRead",
-  "star",
-  "move",
-  "archive",
-  "delete",
-  "markSpam",
-  "applyLabel",
-  "setCategory",
-] as const;
-export type RuleActionKind = (typeof RULE_ACTION_KINDS)[number];
+export type RuleActionKind =
+  "markRead" | "star" | "move" | "archive" | "delete" | "markSpam" | "applyLabel" | "setCategory";
 
 export interface RuleAction {
   kind: RuleActionKind;

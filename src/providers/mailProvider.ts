@@ -38,8 +38,11 @@ export interface KnownMessage {
 }
 
 export interface SyncOptions {
-  /** All locally stored messages of the folder; only requested when the whole folder has to be compared. */
-  listKnown(): Promise<ReadonlyMap<string, KnownMessage>>;
+  /**
+   * All locally stored messages of the folder; only requested when the whole folder has to be compared. Null for mail
+   * that is marked as deleted: another device may have taken back the mark.
+   */
+  listKnown(): Promise<ReadonlyMap<string, KnownMessage | null>>;
   isKnown(uid: string): boolean;
   initialWindowDays: number;
   /** The folder's state in the server's list of folders. */

@@ -5,7 +5,7 @@ import type { FlagUpdate } from "../../common/records/sync";
 import { DAY_MS } from "../../common/time";
 import { parseHeaderFields } from "../../core/categories/headers";
 import { filterInTurns, nextTurn } from "../../core/turns";
-import type { KnownMessage, MailProvider, SyncFolderResult, SyncOptions } from "../mailProvider";
+import type { MailProvider, SyncFolderResult, SyncOptions } from "../mailProvider";
 import { cursorOf, isComparisonDue, isNewSinceSync, readCursor } from "./cursor";
 import { fetchEnvelopes, HINT_FIELDS, readFlags } from "./envelopes";
 import { assertDone, type ImapConnection } from "./imapConnection";
@@ -143,7 +143,7 @@ async function compareAll(client: ImapFlow, folder: Folder, options: SyncOptions
     for (const update of await fetchFlags(client, range, modseq)) {
       const before = known.get(update.remoteId);
       const { seen, flagged } = update.flags;
-      if (before && (before.seen !== seen || before.flagged !== flagged)) flagUpdates.push(update);
+      if (before?.seen !== seen || before.flagged !== flagged) flagUpdates.push(update);
     }
   }
   return {
@@ -157,7 +157,7 @@ async function compareAll(client: ImapFlow, folder: Folder, options: SyncOptions
 }
 
 /** Splits the locally stored messages into those that the server still has and those that are gone. */
-async function splitStoredAndGone(uids: readonly number[], known: ReadonlyMap<string, KnownMessage>) {
+async function splitStoredAndGone(uids: readonly number[], known: ReadonlyMap<string, unknown>) {
   const stored = await filterInTurns(uids, (uid) => known.has(String(uid)));
   if (stored.length === known.size) return { stored, gone: [] };
   const present = new Set(stored);
@@ -176,7 +176,7 @@ async function search(client: ImapFlow, { name }: Folder, query: SearchObject): 
  * yet, so the cursor decides. A cursor from an earlier version lacks the UID, and the newest known message is
  * used instead. Without either, only recent mail counts as new, not the folder's whole history.
  */
-function findFirstNewUid(folder: Folder, known: ReadonlyMap<string, KnownMessage>): number | null {
+function findFirstNewUid(folder: Folder, known: ReadonlyMap<string, unknown>): number | null {
   const { uidNext } = readCursor(folder);
   if (uidNext) return uidNext;
   let newest = 0;

@@ -114,9 +114,10 @@ export class FolderUpdates {
   }
 
   /** All mail that needs no fetching: the folder's rows, and mail that is only moved out locally so far. */
-  private async listKnown(folder: Folder): Promise<Map<string, KnownMessage>> {
+  private async listKnown(folder: Folder): Promise<Map<string, KnownMessage | null>> {
     const { db } = this.context;
-    const known: Map<string, KnownMessage> = await db.listRemoteIds(folder.id);
+    const known: Map<string, KnownMessage | null> = await db.listRemoteIds(folder.id);
+    for (const uid of db.listHiddenUids(folder.id)) if (known.has(uid)) known.set(uid, null);
     await processInTurns(new PendingChanges(db, folder).movedOutUids, MOVED_OUT_BATCH_MIN, (uids) => {
       for (const uid of uids) known.set(uid, { seen: true, flagged: false });
     });

@@ -229,6 +229,13 @@ describe.each([
     await test.worker.replayOutbox();
     expect(await readMailbox(servers, user, "INBOX")).toMatchObject([{ uid: 1, flags: ["\\Deleted"] }]);
     expect(await mailbox.onServer("Archive")).toEqual(["moved"]);
+
+    await withClient(servers, user, async (client) => {
+      await client.mailboxOpen("INBOX");
+      await client.messageFlagsRemove("1", ["\\Deleted"]);
+    });
+    await test.worker.syncNow();
+    expect(subjects(test.list("inbox"))).toEqual(["marked"]);
   });
 
   it("mail without a Message-ID moves once though its move is interrupted and sizes are inexact", async () => {

@@ -44,6 +44,8 @@ export interface MovePayload extends MailLists {
 export interface DeletePayload extends MailLists {
   kind: "delete";
   folderId: string;
+  /** Queued by the automatic clean-up: if it fails, only the log says so. */
+  isAutomatic?: boolean | undefined;
 }
 
 /** One message of a row. */

@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { isConnectionError } from "../../common/errors";
 import type { Folder } from "../../common/records/accounts";
+import type { DeletePayload } from "../../common/records/outbox";
 import type { MessageFlagPatch } from "../../common/records/requests";
 import { invertPatch } from "../../core/bulk/bulkOps";
 import type { MailDb } from "../../core/mailDb";
@@ -100,10 +101,13 @@ export async function listUidsToChange(
   return serverOnlyUids(store, folder, listing.uids, mail.uidNext);
 }
 
+type MailSource = Pick<ServerOnlyMail, "folderId" | "accountId" | "uidValidity"> &
+  Pick<DeletePayload, "isAutomatic">;
+
 /** Queues the change for the server: sets flags if given, otherwise deletes the mail permanently. */
 export function queueForServer(
   context: EngineContext,
-  { folderId, accountId, uidValidity }: Pick<ServerOnlyMail, "folderId" | "accountId" | "uidValidity">,
+  { folderId, accountId, uidValidity, isAutomatic }: MailSource,
   uids: readonly number[],
   patch?: MessageFlagPatch,
 ): void {
@@ -115,7 +119,7 @@ export function queueForServer(
   if (patch) store.enqueue(accountId, "setFlags", { kind: "setFlags", patch, ...mail });
   else {
     store.setFlags(ids, { deleted: true });
-    store.enqueue(accountId, "delete", { kind: "delete", ...mail });
+    store.enqueue(accountId, "delete", { kind: "delete", ...mail, isAutomatic });
   }
   context.kick(accountId);
 }

@@ -67,11 +67,11 @@ export class AutoDeleteRun {
       return this.logLine(`${folder.role} skipped, the folder changed while it was read`);
     }
     const candidates = purgeCandidates(seen, old.uids, dayOf(now));
+    const source = { ...all, folderId: folder.id, accountId: this.accountId, isAutomatic: true };
     for (const part of chunk(candidates)) {
       // Mail that the user has just moved elsewhere may still be in this folder on the server.
       const uids = withoutMovedOut(this.context.store, folder, part);
-      if (uids.length > 0)
-        queueForServer(this.context, { ...all, folderId: folder.id, accountId: this.accountId }, uids);
+      if (uids.length > 0) queueForServer(this.context, source, uids);
       await nextTurn();
     }
     this.context.announceFolderChange(this.accountId, folder.id);

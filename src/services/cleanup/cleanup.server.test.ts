@@ -63,6 +63,19 @@ it("never deletes mail that has just been rescued", async () => {
   await eventually(async () => (await subjectsIn("Trash")).join() === "10 days");
 });
 
+it("notes in the log that the server refused, but doesn't tell the user", async () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  await check();
+  servers.restrict(user, "Trash", "lr");
+  // Only a new connection notices the change.
+  await program.context.worker(account.id).wake();
+  await check();
+  await eventually(() => program.store.listOutbox(account.id)[0]?.attempts);
+  await eventually(() => warn.mock.calls.some(([text]) => text === "[sync] automatic clean-up"));
+  expect(program.payloads("delete:failed")).toEqual([]);
+  expect(program.payloads("sync:status").at(-1)).toMatchObject({ status: { error: null } });
+});
+
 it("leaves a folder alone that is wrongly stored as Trash, and the next sync corrects its role", async () => {
   await withClient(servers, user, async (client) => {
     await client.mailboxCreate("Colleagues/Bin");

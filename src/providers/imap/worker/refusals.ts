@@ -39,7 +39,7 @@ export class Refusals {
     }
     if (gaveUp) await this.revert(id, payload);
     if (gaveUp || (payload.kind === "delete" && refusals === 1)) this.emitFailure(payload, error, gaveUp);
-    if (payload.kind === "delete") this.showInStatus(payload, error);
+    if (payload.kind === "delete" && !payload.isAutomatic) this.showInStatus(payload, error);
   }
 
   private drop(rowId: string): void {
@@ -48,6 +48,10 @@ export class Refusals {
   }
 
   private emitFailure(change: MailChange, error: unknown, gaveUp: boolean): void {
+    if (change.kind === "delete" && change.isAutomatic) {
+      console.warn("[sync] automatic clean-up", error);
+      return;
+    }
     const { events, accountId } = this.context;
     events.onChangeFailed?.(accountId, {
       folderId: sourceFolderIdOf(change),

@@ -53,7 +53,7 @@ export class FolderUpdates {
   }
 
   /** Only one sync runs per folder at a time: two would both announce a new message. */
-  sync({ id }: Folder): Promise<void> {
+  sync({ id }: Pick<Folder, "id">): Promise<void> {
     const rounds = this.rounds.get(id) ?? new Rounds(() => this.syncOnce(id));
     this.rounds.set(id, rounds);
     return rounds.run();

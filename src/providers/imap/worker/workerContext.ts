@@ -81,7 +81,7 @@ export class WorkerContext {
    */
   readonly possiblyAccepted: Set<string>;
   /** Syncs one folder; set by `FolderUpdates`. */
-  syncFolder: (folder: Folder) => Promise<void> = async () => {};
+  syncFolder: (folder: Pick<Folder, "id">) => Promise<void> = async () => {};
 
   constructor(
     readonly db: MailDb,

@@ -274,6 +274,23 @@ it("spares mail that was just moved out when all the rest is deleted", async () 
   relay.close();
 });
 
+it("empties every Trash but that of an account whose server can't be reached", async () => {
+  const other = servers.addUser();
+  for (const owner of [user, user, other]) await appendMessage(servers, owner, "Trash", mail("rubbish"));
+  const relay = await new CuttableRelay(servers.ports.imap).start();
+  await program.addAccount(servers, user);
+  const unreachable = await program.addAccount(servers, other, { imap: relay.port });
+  relay.cut();
+  const { bulk } = program.engine;
+  const { token } = await bulk.count({ kind: "role", role: "trash" });
+  expect(await bulk.run(token, { kind: "deleteForever" })).toMatchObject({ total: 2 });
+  await eventually(async () => (await subjectsIn("Trash")).length === 0);
+  await eventually(() => program.payloads("bulk:progress").some(({ phase }) => phase === "done"));
+  expect(program.payloads("bulk:progress").at(-1)).toMatchObject({ total: 2, failed: 1 });
+  expect(program.list(unreachable, "trash")).toHaveLength(1);
+  relay.close();
+});
+
 it("empties a Trash whose mail was only marked as deleted, so that no list shows it", async () => {
   await appendMessage(servers, user, "Trash", mail("stuck"), ["\\Deleted"]);
   const account = await program.addAccount(servers, user);

@@ -26,8 +26,8 @@ export interface BulkCount {
   total: number;
   local: number;
   serverOnly: number;
-  /** False if a server didn't answer, so that only stored mail of its account was counted. */
-  isComplete: boolean;
+  /** Without the mail in folders that their servers didn't list. */
+  deletable: number;
 }
 
 export interface BulkProgress {

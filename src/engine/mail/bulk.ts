@@ -15,10 +15,20 @@ import { deleteSavedBulk, readSavedIds, type SavedBulk, saveBulk, unfinishedBulk
 
 const SELECTIONS_MAX = 5;
 
+interface CountedMail extends BulkSelection {
+  scope: BulkScope;
+  /**
+   * Without the mail in folders that their servers didn't list: older mail would stay there, although the list is empty.
+   */
+  deletableIds: string[];
+}
+
+const countAll = (mail: readonly ServerOnlyMail[]) => mail.reduce((sum, { count }) => sum + count, 0);
+
 /** "Select all": counts the mail in a view, then applies one action to all of it, including server-only mail. */
 export class Bulk implements EngineService {
   /** The latest counts, by token. Each can be used for one job. */
-  private readonly selections = new Map<string, BulkSelection & { scope: BulkScope }>();
+  private readonly selections = new Map<string, CountedMail>();
   private isRunning = false;
   private isStopped = false;
 
@@ -45,19 +55,21 @@ export class Bulk implements EngineService {
   private async count(scope: BulkScope): Promise<BulkCount> {
     const ids = await this.idsIn(scope);
     const folders = this.wholeFolders(scope);
-    const onServer: ServerOnlyMail[] = [];
-    for (const folder of folders) {
-      // Asks the server. If it takes too long, only the folder's stored mail counts.
-      const counted = await countServerOnly(this.context, folder);
-      if (counted) onServer.push(counted);
-    }
-    const serverOnly = onServer.reduce((sum, { count }) => sum + count, 0);
+    // Asks the servers. If one takes too long, only the folder's stored mail counts.
+    const counts = await Promise.all(folders.map((folder) => countServerOnly(this.context, folder)));
+    const onServer = counts.filter((count) => count !== null);
+    const unlisted = folders.filter((_, at) => !counts[at]);
+    const mailThere = unlisted.map(({ id }) => this.idsIn({ kind: "folder", folderId: id }));
+    const unlistedIds = new Set((await Promise.all(mailThere)).flat());
+    const deletableIds = ids.filter((id) => !unlistedIds.has(id));
     const token = newId();
     const idsNow = () => this.idsIn(scope);
-    this.selections.set(token, { scope, ids, idsNow, onServer, total: ids.length + serverOnly });
+    this.selections.set(token, { scope, ids, deletableIds, idsNow, onServer });
     keepNewest(this.selections, SELECTIONS_MAX);
-    const isComplete = onServer.length === folders.length;
-    return { token, total: ids.length + serverOnly, local: ids.length, serverOnly, isComplete };
+    const serverOnly = countAll(onServer);
+    const local = ids.length;
+    const deletable = deletableIds.length + serverOnly;
+    return { token, total: local + serverOnly, local, serverOnly, deletable };
   }
 
   private run(token: string, op: BulkOp): { jobId: string; total: number } {
@@ -65,11 +77,14 @@ export class Bulk implements EngineService {
     if (!selection)
       throw new CodedError("bulk-outdated", "bulk: the selection is out of date — select again");
     if (this.isRunning) throw new CodedError("bulk-running", "bulk: another bulk action is still running");
-    const total = reachesServer(op) ? selection.total : selection.ids.length;
-    const job = new BulkJob(this.context, this.localDrafts, selection, op, total);
-    const { scope, ids, onServer } = selection;
+    const { scope } = selection;
+    const onServer = reachesServer(op) ? selection.onServer : [];
+    const ids = op.kind === "deleteForever" ? selection.deletableIds : selection.ids;
+    const total = ids.length + countAll(onServer);
+    const failed = selection.ids.length - ids.length;
+    const job = new BulkJob(this.context, this.localDrafts, { ...selection, ids }, op, total, failed);
     this.runAlone(async () => {
-      const plan = { scope, op, onServer: reachesServer(op) ? onServer : [] };
+      const plan = { scope, op, onServer };
       await saveBulk(this.context.store, plan, ids).catch((error) => console.warn("[main] bulk", error));
       await job.run().finally(() => this.selections.delete(token));
     });
@@ -82,9 +97,8 @@ export class Bulk implements EngineService {
     const onServer = await Promise.all(saved.onServer.map((mail) => this.recountServerMail(mail)));
     const selected = { ids: counted, idsNow: () => this.idsIn(scope), onServer };
     const ids = await listSelected(this.context, selected);
-    const total = onServer.reduce((sum, { count }) => sum + count, ids.length);
-    const selection = { ...selected, total };
-    if (total > 0) await new BulkJob(this.context, this.localDrafts, selection, op, total).run();
+    const total = ids.length + countAll(onServer);
+    if (total > 0) await new BulkJob(this.context, this.localDrafts, selected, op, total).run();
   }
 
   private async recountServerMail(mail: ServerOnlyMail): Promise<ServerOnlyMail> {

@@ -26,13 +26,12 @@ export interface BulkSelection {
   /** The mail that the view holds now. */
   idsNow: () => Promise<string[]>;
   onServer: ServerOnlyMail[];
-  total: number;
 }
 
 /** Leaves out mail that has left the view since the count. Includes counted mail that was downloaded since. */
 export async function listSelected(
   context: EngineContext,
-  { ids, idsNow, onServer }: Omit<BulkSelection, "total">,
+  { ids, idsNow, onServer }: BulkSelection,
 ): Promise<string[]> {
   const counted = new Set(ids);
   return filterInTurns(await idsNow(), (id) => counted.has(id) || wasServerOnly(context, onServer, id));
@@ -42,7 +41,6 @@ export async function listSelected(
 export class BulkJob {
   readonly id = newId();
   private done = 0;
-  private failed = 0;
   private readonly runner: StepRunner;
   private lastEventAt = 0;
   private undoSteps: { inverse: Inverse; count: number }[] = [];
@@ -53,6 +51,7 @@ export class BulkJob {
     private readonly selection: BulkSelection,
     private readonly op: BulkOp,
     private total: number,
+    private failed = 0,
   ) {
     this.runner = new StepRunner(context);
   }

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { isConnectionError } from "../../common/errors";
-import type { Folder } from "../../common/records/accounts";
+import { type Folder, isTrashOrSpam } from "../../common/records/accounts";
 import type { DeletePayload } from "../../common/records/outbox";
 import type { MessageFlagPatch } from "../../common/records/requests";
 import { invertPatch } from "../../core/bulk/bulkOps";
@@ -11,6 +11,8 @@ import { PendingChanges } from "../../providers/imap/worker/pendingChanges";
 import type { EngineContext } from "../context";
 
 const LISTING_MS = 8000;
+/** Trash and Spam can only be emptied once the server has listed them, which takes long on a slow line. */
+const PATIENT_LISTING_MS = 30_000;
 /** The pauses before a request is repeated. */
 const WAITS_MS = [1000, 5000, 15_000, 30_000];
 
@@ -35,7 +37,7 @@ async function serverOnlyUids(
 ): Promise<number[]> {
   const stored = await store.listRemoteIds(folder.id);
   // Mail that is only marked as deleted, as after an interrupted delete, is in no list and would stay there forever.
-  if (folder.role === "trash" || folder.role === "spam") {
+  if (isTrashOrSpam(folder.role)) {
     for (const uid of store.listHiddenUids(folder.id)) stored.delete(uid);
   }
   const pending = new PendingChanges(store, folder);
@@ -63,7 +65,7 @@ export async function countServerOnly(
   const worker = context.workers.get(folder.accountId);
   const listing = await Promise.race([
     worker?.remoteUids(folder.id).catch(() => null),
-    sleep(LISTING_MS, null, { ref: false }),
+    sleep(isTrashOrSpam(folder.role) ? PATIENT_LISTING_MS : LISTING_MS, null, { ref: false }),
   ]);
   if (!listing) return null;
   const { uidValidity, uidNext } = listing;

@@ -3,7 +3,7 @@ import type { InboxCategory } from "../../common/records/categories";
 import { formatNumber } from "../format/numbers";
 import { t } from "../i18n/t";
 import { createUndoNotice, LONG_UNDO_MS } from "./notices";
-import type { MailView } from "./state";
+import type { ForeverRequest, MailView } from "./state";
 import type { GetStore, SetStore, Store } from "./store";
 import { shownCategories, tabKey, tabScope } from "./tabs";
 import { findFolder, folderLabel, spansFolders, viewKey, viewRole } from "./views";
@@ -103,13 +103,16 @@ export function bulkActions(set: SetStore, get: GetStore): BulkActions {
     }
   }
 
-  async function emptyTrashOrSpam(role: "trash" | "spam", scope: BulkScope): Promise<void> {
+  async function emptyTrashOrSpam(request: ForeverRequest & { mode: "empty" }): Promise<void> {
+    const { role, scope } = request;
     const count = await mail.bulk.count(scope).catch(() => null);
-    // Older mail would stay on the server, although the list is empty.
-    if (!count?.isComplete) {
-      get().showToast(t("forever.failed", { error: t("forever.countFailed") }));
-    } else if (count.total === 0) {
+    // The user may have cancelled while the servers were asked.
+    if (get().foreverFor !== request) return;
+    set({ foreverFor: null });
+    if (count?.total === 0) {
       get().showToast(t(role === "spam" ? "forever.noSpam" : "forever.trashEmpty"));
+    } else if (!count?.deletable) {
+      get().showToast(t("forever.failed", { error: t("forever.countFailed") }));
     } else {
       const stillShown = viewRole(get().view, get().folders) === role;
       await runJob(count.token, { kind: "deleteForever" }, stillShown);
@@ -171,9 +174,9 @@ export function bulkActions(set: SetStore, get: GetStore): BulkActions {
 
     async confirmForever() {
       const request = get().foreverFor;
+      if (request?.mode === "empty") return emptyTrashOrSpam(request);
       set({ foreverFor: null });
-      if (request?.mode === "selectAll") await get().runBulk({ kind: "deleteForever" });
-      if (request?.mode === "empty") await emptyTrashOrSpam(request.role, request.scope);
+      if (request) await get().runBulk({ kind: "deleteForever" });
     },
   };
 }

@@ -360,7 +360,7 @@ test("emptying Trash deletes what was on screen when it was asked, not what is t
   core({
     "bulk:count": (scope: unknown) => {
       scopes.push(scope);
-      return { token: "t", total: 5, local: 5, serverOnly: 0, isComplete: true };
+      return { token: "t", total: 5, local: 5, serverOnly: 0, deletable: 5 };
     },
     "bulk:run": () => ({ jobId: "j", total: 5 }),
     "messages:list": () => rows(2),
@@ -376,8 +376,8 @@ test("emptying Trash deletes what was on screen when it was asked, not what is t
 });
 
 test("Trash isn't emptied while its server can't say what else is there", async () => {
-  const incomplete = { token: "t", total: 5, local: 5, serverOnly: 0, isComplete: false };
-  core({ "bulk:count": () => incomplete, "messages:list": () => rows(2), ...counts });
+  const unlisted = { token: "t", total: 5, local: 5, serverOnly: 0, deletable: 0 };
+  core({ "bulk:count": () => unlisted, "messages:list": () => rows(2), ...counts });
   useStore.setState({ view: { kind: "folder", accountId: "a", folderId: "trash" }, messages: rows(2) });
   store().askEmpty("trash");
   await store().confirmForever();

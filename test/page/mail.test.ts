@@ -278,6 +278,24 @@ test("a mail that is as tall as its window can be read to its end", async () => 
   await expect.poll(isInSight).toBe(true);
 });
 
+test("the address of a mail's sender can be read to its end in any window", async () => {
+  const from = { name: "Nordbank", email: "service@nordbank.example.customer-service.evil.example" };
+  await openPage({}, {}, (core) => {
+    core.program.store.upsertMessages([{ ...core.messages("Boat")[0]!, from }]);
+  });
+  await row("Boat").click();
+  const address = page.getByRole("article").getByText(`<${from.email}>`);
+  for (const width of [1320, 1170, 640]) {
+    await page.setViewportSize({ width, height: 840 });
+    await address.waitFor();
+    const isCut = await address.evaluate((text) => {
+      const line = text.closest("p, div")!;
+      return line.scrollWidth > line.clientWidth;
+    });
+    expect(isCut).toBe(false);
+  }
+});
+
 test("shortcuts still work after a click into a mail's text, on any keyboard layout", async () => {
   await open();
   core.write("Boat", `<p>Start</p><p style="margin-top: 3000px">End</p>`);

@@ -58,53 +58,64 @@ export function CardHeader({
     >
       <Avatar address={message.from} seed={message.subject} size={36} ring={ring} className="mt-0.5" />
       <div className="min-w-0 flex-1">
-        <div className="flex items-center gap-1.5">
-          {unread && (
-            <span
-              role="img"
-              aria-label={t("list.markUnread")}
-              className="size-2 shrink-0 rounded-full bg-accent"
+        <div className="flow-root">
+          <div className="float-right -mb-0.5 flex items-center gap-1.5 pl-3.5">
+            <time dateTime={message.date} className="text-xs text-muted tabular-nums">
+              {fullDate(message.date)}
+            </time>
+            <IconButton
+              icon={expanded ? ChevronDown : ChevronRight}
+              size="sm"
+              // The subject is shown above the conversation, so its messages are labelled by sender and date.
+              label={`${displayName(message.from) || t("list.noSender")}, ${fullDate(message.date)}`}
+              data-tip={undefined}
+              aria-expanded={expanded}
+              onClick={(event) => {
+                event.stopPropagation();
+                onToggle();
+              }}
             />
-          )}
-          <span className={classes("selectable truncate", unread ? "font-semibold" : "font-medium")}>
-            {displayName(message.from) || t("list.noSender")}
-          </span>
-          {message.from?.name && (
-            <span className="selectable min-w-0 truncate text-xs text-muted @max-lg:hidden">
-              &lt;{message.from.email}&gt;
-            </span>
-          )}
-          {body && authPassed(body.auth) && (
-            <ShieldCheck
-              aria-hidden
-              // A fraudster's own address can be verified too, so don't show green next to a warning.
-              className={classes(
-                "size-4 shrink-0",
-                ring === "danger" || ring === "caution" ? "text-faint" : "text-success",
+          </div>
+          {/* An open card wraps the address instead of cutting it: the end of its domain tells whose it is. */}
+          <p className={classes("selectable py-px", expanded ? "wrap-anywhere" : "truncate")}>
+            {unread && (
+              <span
+                role="img"
+                aria-label={t("list.markUnread")}
+                className="mr-1.5 mb-0.5 inline-block size-2 rounded-full bg-accent"
+              />
+            )}
+            {/* The shield takes the padding's place, so it never goes to the next line alone. */}
+            <span className="pr-5.5">
+              <span className={classes("mr-0.5", unread ? "font-semibold" : "font-medium")}>
+                {displayName(message.from) || t("list.noSender")}
+              </span>{" "}
+              {message.from?.name && (
+                <span className={classes("text-xs text-muted", !expanded && "@max-lg:hidden")}>
+                  &lt;{message.from.email}&gt;
+                </span>
               )}
-            />
-          )}
-          {body && authFailed(body.auth) && (
-            <ShieldAlert
-              aria-hidden
-              className={classes("size-4 shrink-0", ring === "danger" ? "text-danger" : "text-caution")}
-            />
-          )}
-          <time dateTime={message.date} className="ml-auto shrink-0 pl-2 text-xs text-muted tabular-nums">
-            {fullDate(message.date)}
-          </time>
-          <IconButton
-            icon={expanded ? ChevronDown : ChevronRight}
-            size="sm"
-            // The subject is shown above the conversation, so its messages are labelled by sender and date.
-            label={`${displayName(message.from) || t("list.noSender")}, ${fullDate(message.date)}`}
-            data-tip={undefined}
-            aria-expanded={expanded}
-            onClick={(event) => {
-              event.stopPropagation();
-              onToggle();
-            }}
-          />
+            </span>
+            {body && authPassed(body.auth) && (
+              <ShieldCheck
+                aria-hidden
+                // A fraudster's own address can be verified too, so don't show green next to a warning.
+                className={classes(
+                  "mb-0.5 -ml-4 inline size-4",
+                  ring === "danger" || ring === "caution" ? "text-faint" : "text-success",
+                )}
+              />
+            )}
+            {body && authFailed(body.auth) && (
+              <ShieldAlert
+                aria-hidden
+                className={classes(
+                  "mb-0.5 -ml-4 inline size-4",
+                  ring === "danger" ? "text-danger" : "text-caution",
+                )}
+              />
+            )}
+          </p>
         </div>
         {expanded ? <Addresses message={message} body={body} /> : <ClosedLine message={message} />}
       </div>

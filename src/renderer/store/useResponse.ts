@@ -15,13 +15,14 @@ export function useResponse<Value>(
   request: () => Promise<Value>,
   dependencies: DependencyList = [],
   events: readonly EventName[] = [],
+  onFailure: (error: unknown) => void = useStore.getState().showFailure,
 ): [response: Value | null, reload: () => void] {
   const [response, setResponse] = useState<Value | null>(null);
   const [reloads, reload] = useReducer((count: number) => count + 1, 0);
   const locked = useStore((state) => state.locked);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the caller names what the request depends on
   useEffect(() => {
-    if (!locked) return showResponse(request(), setResponse, useStore.getState().showFailure);
+    if (!locked) return showResponse(request(), setResponse, onFailure);
   }, [...dependencies, reloads, locked]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a component's events never change
   useEffect(() => {

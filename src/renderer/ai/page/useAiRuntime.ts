@@ -21,7 +21,8 @@ export function useAiRuntime(): ReloadableAiRuntime {
     return [mode, local?.engine, local?.model, local?.ollamaUrl].join("\n");
   });
   // Asked so often, a failure would cover the page with notices.
-  const [runtime, reload] = useResponse(() => mail.ai.runtime().catch(() => null), [choice], ["ai:runtime"]);
+  const ignoreFailure = () => {};
+  const [runtime, reload] = useResponse(() => mail.ai.runtime(), [choice], ["ai:runtime"], ignoreFailure);
   useEffect(() => {
     const timer = setInterval(reload, RELOAD_MS);
     return () => clearInterval(timer);

@@ -1,5 +1,5 @@
 import { useRef, useState } from "react";
-import type { FeatureRequestOutcome } from "../../common/records/reports";
+import type { FeatureRequestItem } from "../../common/records/reports";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
@@ -21,8 +21,10 @@ const FORM = "feature-request";
 const EMPTY = { title: "", details: "", email: "", website: "" };
 
 interface Outcome {
-  kind: FeatureRequestOutcome["kind"] | "error";
+  isError: boolean;
   text: string;
+  /** Somebody has made this request before. */
+  duplicate?: FeatureRequestItem | undefined;
 }
 
 /** Posts a feature request to the maker's public board, or votes for an existing one. */
@@ -82,8 +84,8 @@ function RequestForm({ onBusy, onDone }: RequestFormProps) {
   const [outcome, setOutcome] = useState<Outcome | null>(null);
   const titleField = useRef<HTMLInputElement>(null);
   const emailField = useRef<HTMLInputElement>(null);
-  const isDuplicate = outcome?.kind === "duplicate";
-  const { similar, setSimilar, voting, vote } = useSimilarRequests(fields.title, isDuplicate);
+  const duplicate = outcome?.duplicate;
+  const { similar, voting, vote } = useSimilarRequests(fields.title, duplicate);
 
   const editFields = (part: Partial<typeof EMPTY>) => {
     setFields({ ...fields, ...part });
@@ -92,11 +94,11 @@ function RequestForm({ onBusy, onDone }: RequestFormProps) {
       ...("title" in part && { title: undefined }),
       ...("email" in part && { email: undefined }),
     });
-    if ("title" in part && isDuplicate) setOutcome(null);
+    if ("title" in part && duplicate) setOutcome(null);
   };
   const showError = (failure: unknown, otherwise: string) => {
     const isRateLimited = failure instanceof FeatureRequestError && failure.status === 429;
-    setOutcome({ kind: "error", text: (isRateLimited && failure.message) || otherwise });
+    setOutcome({ isError: true, text: (isRateLimited && failure.message) || otherwise, duplicate });
   };
   const showFieldError = (field: "title" | "email", text: string) => {
     setErrors({ [field]: text });
@@ -110,7 +112,7 @@ function RequestForm({ onBusy, onDone }: RequestFormProps) {
     // The board names the field at fault before a colon.
     const [, field = "", text = ""] = /^(?:(\w+):\s*)?(.*)$/s.exec(failure.message) ?? [];
     if (field === "title" || field === "email") showFieldError(field, text);
-    else setOutcome({ kind: "error", text: text || t("fr.failed") });
+    else setOutcome({ isError: true, text: text || t("fr.failed") });
   };
 
   const submit = async () => {
@@ -125,8 +127,7 @@ function RequestForm({ onBusy, onDone }: RequestFormProps) {
       if (answer.kind === "created") return onDone(t("fr.created"));
       // The maker reviews the request before it appears on the board.
       if (answer.kind === "held") return onDone(answer.message);
-      setOutcome({ kind: "duplicate", text: t("fr.duplicate") });
-      setSimilar([answer.existing]);
+      setOutcome({ isError: false, text: t("fr.duplicate"), duplicate: answer.existing });
     } catch (failure) {
       showSubmitError(failure);
     } finally {
@@ -151,7 +152,7 @@ function RequestForm({ onBusy, onDone }: RequestFormProps) {
       />
       {similar.length > 0 && (
         <SimilarRequests
-          title={t(isDuplicate ? "fr.duplicateHead" : "fr.similarHead")}
+          title={t(duplicate ? "fr.duplicateHead" : "fr.similarHead")}
           requests={similar}
           votingIds={voting}
           onVote={(request) => void vote(request).catch((failure) => showError(failure, t("fr.voteFailed")))}
@@ -189,7 +190,7 @@ function RequestForm({ onBusy, onDone }: RequestFormProps) {
         onChange={(event) => editFields({ website: event.target.value })}
       />
       {outcome && (
-        <p role="alert" className={classes(isDuplicate ? "text-caution" : "text-danger")}>
+        <p role="alert" className={classes(outcome.isError ? "text-danger" : "text-caution")}>
           {outcome.text}
         </p>
       )}

@@ -1,6 +1,7 @@
 import { Minus, X } from "lucide-react";
 import { useT } from "../i18n/useT";
 import { IconButton } from "../ui/IconButton";
+import { keepFocus } from "../ui/keepFocus";
 
 interface TitleBarProps {
   title: string;
@@ -17,6 +18,7 @@ export function TitleBar({ title, minimized, onMinimize, onRestore, onClose }: T
       {minimized ? (
         <button
           type="button"
+          onMouseDown={keepFocus}
           onClick={onRestore}
           className="h-full min-w-0 flex-1 truncate text-left text-sm font-semibold"
         >

@@ -38,11 +38,14 @@ export function useMinimizedCards(ids: readonly string[], unaskedIds: readonly s
   const notMinimizedIds = kept.filter(({ minimized }) => !minimized).map(({ id }) => id);
   const count = kept.filter(({ id, minimized }) => !minimized || !unaskedIds.includes(id)).length;
   const fullSizeIds = new Set(notMinimizedIds.slice(-countFullSizeCards(count, width)));
-  const setMinimized = (id: string, minimized: boolean) =>
-    setCards((before) => [...before.filter((card) => card.id !== id), { id, minimized }]);
   return {
     isMinimized: (id: string) => !fullSizeIds.has(id),
-    minimize: (id: string) => setMinimized(id, true),
-    restore: (id: string) => setMinimized(id, false),
+    /** No other comes to the front in its place. */
+    minimize: (id: string) =>
+      setCards((before) =>
+        before.map((card) => ({ ...card, minimized: card.id === id || !fullSizeIds.has(card.id) })),
+      ),
+    restore: (id: string) =>
+      setCards((before) => [...before.filter((card) => card.id !== id), { id, minimized: false }]),
   };
 }

@@ -10,6 +10,9 @@ let newestPanel: Element | null = null;
 export function rememberFocus(panel: Element, before: Element | null): void {
   focusedBefore.set(panel, before);
   newestPanel = panel;
+  // A text editor is taken out of its letter before the letter closes.
+  const letter = before?.parentElement?.closest("[data-letter]");
+  if (before && letter) recordReplacement(before, letter);
 }
 
 /** Whatever would return the focus to the removed element gives it to the replacement. */

@@ -6,8 +6,8 @@ import { displayAddress } from "../../format/addresses";
 import { useT } from "../../i18n/useT";
 import { accountInk } from "../../people/accountLabels";
 import { useAccountLabels } from "../../people/usePeople";
+import { keepFocus } from "../../ui/keepFocus";
 import { Menu, MenuHeading, MenuOption } from "../../ui/Menu";
-import { keepFocus } from "../toolbar/ToolbarButton";
 
 interface FromOption {
   accountId: string;

@@ -5,7 +5,7 @@ import { AlignCenter, AlignLeft, AlignRight, Trash2 } from "lucide-react";
 import type { KeyboardEvent } from "react";
 import { useT } from "../../i18n/useT";
 import { classes } from "../../ui/classes";
-import { keepFocus } from "../toolbar/ToolbarButton";
+import { keepFocus } from "../../ui/keepFocus";
 import type { PictureView } from "./PictureView";
 import { activePreset, PRESETS, type Preset } from "./widths";
 

@@ -1,7 +1,7 @@
 import type { Node } from "@tiptap/pm/model";
 import { type PointerEvent, useEffect, useState } from "react";
 import { useT } from "../../i18n/useT";
-import { keepFocus } from "../toolbar/ToolbarButton";
+import { keepFocus } from "../../ui/keepFocus";
 import { PictureBar } from "./PictureBar";
 import type { PictureView } from "./PictureView";
 import { dragWidth, maxWidth, setPictureWidth } from "./widths";

@@ -1,10 +1,11 @@
 import { Check, ChevronDown } from "lucide-react";
 import { type CSSProperties, type KeyboardEvent, type ReactNode, useRef, useState } from "react";
 import { classes } from "../../ui/classes";
+import { keepFocus } from "../../ui/keepFocus";
 import { MENU_ROW_CLASSES } from "../../ui/menuRowClasses";
 import { moveFocus } from "../../ui/moveFocus";
 import { Popover } from "../../ui/Popover";
-import { keepFocus, ToolbarButton } from "./ToolbarButton";
+import { ToolbarButton } from "./ToolbarButton";
 
 /** Some panels are grids of colours or symbols, so the left and right arrows move the focus too. */
 const STEPS: Record<string, string> = {

@@ -4,7 +4,7 @@ import { Trash2 } from "lucide-react";
 import type { MessageKey } from "../../../common/i18n/english";
 import { useT } from "../../i18n/useT";
 import { classes } from "../../ui/classes";
-import { keepFocus } from "./ToolbarButton";
+import { keepFocus } from "../../ui/keepFocus";
 import { useRovingToolbar } from "./useRovingToolbar";
 
 const ACTIONS: [MessageKey, (chain: ChainedCommands) => ChainedCommands][] = [

@@ -1,8 +1,6 @@
-import type { ComponentProps, MouseEvent } from "react";
+import type { ComponentProps } from "react";
 import { classes } from "../../ui/classes";
-
-/** Clicking a tool must not take the focus or the selection away from the text. */
-export const keepFocus = (event: MouseEvent) => event.preventDefault();
+import { keepFocus } from "../../ui/keepFocus";
 
 interface ToolbarButtonProps extends ComponentProps<"button"> {
   label: string;

@@ -5,6 +5,7 @@ import type { NoticeAction, UndoNotice } from "../store/state";
 import { useStore } from "../store/store";
 import { classes } from "../ui/classes";
 import { IconButton } from "../ui/IconButton";
+import { keepFocus } from "../ui/keepFocus";
 import { useFocusListOnUnmount } from "../ui/useFocusListOnUnmount";
 
 const TICK_MS = 250;
@@ -96,6 +97,7 @@ function Bar({ children }: { children: ReactNode }) {
     <div
       role="status"
       data-notice=""
+      onMouseDown={keepFocus}
       className="animate-rise pointer-events-auto flex max-w-[min(36rem,100%)] flex-wrap items-center gap-x-2 gap-y-1 rounded-lg bg-ink px-4 py-1 text-sm text-surface shadow-float has-[button]:pr-2"
     >
       {children}

@@ -11,7 +11,7 @@ import { useAccount } from "../../people/usePeople";
 import { PluginComposeButtons } from "../../plugins/slots";
 import { useStore } from "../../store/store";
 import { ErrorBoundary } from "../../ui/ErrorBoundary";
-import { editLink } from "../editLink";
+import { editLink, setLink } from "../editLink";
 import { documentContent } from "../editor/documentHtml";
 import { insertHtml } from "../editor/insertHtml";
 import { contentOf } from "../editor/useComposeEditor";
@@ -74,10 +74,7 @@ export function ToolRow({
         <Link aria-hidden />
       </ToolbarButton>
       {inLink && (
-        <ToolbarButton
-          label={t("editor.unlink")}
-          onClick={() => editor.chain().focus().extendMarkRange("link").unsetLink().run()}
-        >
+        <ToolbarButton label={t("editor.unlink")} onClick={() => setLink(editor, null)}>
           <Unlink aria-hidden />
         </ToolbarButton>
       )}

@@ -49,8 +49,9 @@ function split(text: string, separator: RegExp): string[] {
  * if it stands alone beside the address.
  */
 function readRow(row: string): EmailAddress[] {
+  const trimmed = row.trimEnd().replace(/[,;]$/, "");
   // Spreadsheets put a cell of several lines between quotes.
-  const cells = split(row, /\t/).map((cell) => cell.replace(/^"([^"]*)"$/, "$1"));
+  const cells = split(trimmed, /\t/).map((cell) => cell.replace(/^"([^"]*)"$/, "$1"));
   const withAddress = cells.flatMap((cell) => cell.split(/[\r\n]+/)).filter((line) => line.includes("@"));
   const isNamed = cells.length === 2 && cells.some(isValidEmail);
   return isNamed || withAddress.length === 0 ? readPart(cells.join(" ")) : withAddress.flatMap(readList);

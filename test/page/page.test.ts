@@ -259,7 +259,7 @@ test("a message that can't be drawn leaves the rest of the window working, and s
   await page.getByText("This part can’t be shown.").waitFor();
   expect(await rows().count()).toBeGreaterThan(8);
   expect(await asked("security:rendererError")).toMatchObject([
-    [{ message: expect.stringMatching(/not valid as a React child/) }],
+    [{ message: expect.stringMatching(/React error #31/) }],
   ]);
   await page.getByRole("button", { name: "Compose" }).click();
   await page.locator(".tiptap").waitFor();

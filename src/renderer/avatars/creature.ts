@@ -22,8 +22,10 @@ const line = (d: string) =>
 const SIDES = [-1, 1] as const;
 const drawBothSides = (draw: (side: -1 | 1) => string) => SIDES.map(draw).join("");
 
-const triangle = (points: [number, number][], colour: string) =>
-  path(`M${points.map(([px, py]) => `${x(px)} ${y(py)}`).join("L")}Z`, colour);
+type Point = [x: number, y: number];
+
+const triangle = (a: Point, b: Point, c: Point, colour: string) =>
+  path(`M${[a, b, c].map(([px, py]) => `${x(px)} ${y(py)}`).join("L")}Z`, colour);
 
 const antenna = (from: number, to: number, colour: string) =>
   path(`M${x(from)} ${y(-0.8)}L${x(to)} ${y(-1.5)}`, "none", {
@@ -35,44 +37,13 @@ const antenna = (from: number, to: number, colour: string) =>
 /** What a creature has on its head: ears, horns, antennae or nothing. */
 const HEAD_PARTS: ((colour: string) => string)[] = [
   () => "",
-  (c) =>
-    drawBothSides((s) =>
-      triangle(
-        [
-          [s, -0.5],
-          [0.75 * s, -1.35],
-          [0.2 * s, -0.85],
-        ],
-        c,
-      ),
-    ),
+  (c) => drawBothSides((s) => triangle([s, -0.5], [0.75 * s, -1.35], [0.2 * s, -0.85], c)),
   (c) => drawBothSides((s) => circle(x(0.75 * s), y(-0.85), 0.32 * R, c)),
   (c) => antenna(0, 0, c),
   (c) => drawBothSides((s) => antenna(0.4 * s, 0.56 * s, c)),
+  (c) => drawBothSides((s) => triangle([0.7 * s, -0.6], [0.95 * s, -1.45], [0.3 * s, -0.9], c)),
   (c) =>
-    drawBothSides((s) =>
-      triangle(
-        [
-          [0.7 * s, -0.6],
-          [0.95 * s, -1.45],
-          [0.3 * s, -0.9],
-        ],
-        c,
-      ),
-    ),
-  (c) =>
-    [-0.35, 0, 0.35]
-      .map((at) =>
-        triangle(
-          [
-            [at - 0.18, -0.85],
-            [at, -1.35],
-            [at + 0.18, -0.85],
-          ],
-          c,
-        ),
-      )
-      .join(""),
+    [-0.35, 0, 0.35].map((at) => triangle([at - 0.18, -0.85], [at, -1.35], [at + 0.18, -0.85], c)).join(""),
   (c) =>
     drawBothSides((s) =>
       ellipse(x(0.45 * s), y(-1.25), 0.2 * R, 0.55 * R, c, {

@@ -40,22 +40,10 @@ export function avatarFill(email: string): string {
   return AVATAR_PALETTE[avatarHash(avatarKey(email), 7) % 8]!;
 }
 
-/** Rows of cells that are on or off; each row is symmetrical. */
+/** Rows of cells that are on or off; each row is symmetrical. The hash has enough bits for 32 cells in the left half. */
 export function avatarGrid(key: string, width: number, height: number, seed: number): boolean[][] {
   const half = Math.ceil(width / 2);
-  let bits = avatarHash(key, seed);
-  let used = 0;
-  return Array.from({ length: height }, (_, y) => {
-    const left: boolean[] = [];
-    for (let x = 0; x < half; x++) {
-      if (used === 32) {
-        bits = avatarHash(key, seed + y + 101);
-        used = 0;
-      }
-      left.push((bits & 1) === 1);
-      bits >>>= 1;
-      used++;
-    }
-    return Array.from({ length: width }, (_, x) => left[x < half ? x : width - 1 - x]!);
-  });
+  const bits = avatarHash(key, seed);
+  const isOn = (x: number, y: number) => ((bits >>> (y * half + Math.min(x, width - 1 - x))) & 1) === 1;
+  return Array.from({ length: height }, (_, y) => Array.from({ length: width }, (_, x) => isOn(x, y)));
 }

@@ -2,7 +2,7 @@ import { ChevronDown, ChevronRight } from "lucide-react";
 import type { Ref } from "react";
 import { useT } from "../i18n/useT";
 import { ServerRow } from "./ServerRow";
-import { setServers, toggleServerFields, useSetupForm } from "./setupStore";
+import { toggleServerFields, useSetupForm } from "./setupStore";
 
 interface ServerBoxProps {
   imapHostRef: Ref<HTMLInputElement>;
@@ -38,26 +38,8 @@ export function ServerBox({ imapHostRef, smtpHostRef }: ServerBoxProps) {
       {serversOpen && (
         <div className="flex flex-col gap-3 px-3 pt-1 pb-3">
           <p className="text-xs text-pretty text-muted">{t(explanationKey)}</p>
-          <ServerRow
-            legend={t("wizard.imap")}
-            value={imap}
-            idPrefix="setup-imap"
-            placeholder="imap.example.com"
-            securePort={993}
-            plainPort={143}
-            hostRef={imapHostRef}
-            onChange={(value) => setServers({ imap: value })}
-          />
-          <ServerRow
-            legend={t("wizard.smtp")}
-            value={smtp}
-            idPrefix="setup-smtp"
-            placeholder="smtp.example.com"
-            securePort={465}
-            plainPort={587}
-            hostRef={smtpHostRef}
-            onChange={(value) => setServers({ smtp: value })}
-          />
+          <ServerRow kind="imap" hostRef={imapHostRef} />
+          <ServerRow kind="smtp" hostRef={smtpHostRef} />
         </div>
       )}
     </section>

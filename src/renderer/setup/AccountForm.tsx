@@ -33,13 +33,13 @@ const PHASE_TEXT = {
 
 const OAUTH_NAMES = { gmail: "Google", microsoft: "Microsoft" };
 
-export function AccountForm({ oauthAvailable }: { oauthAvailable: Record<OAuthProvider, boolean> }) {
+export function AccountForm({ oauthAvailable }: { oauthAvailable: Record<OAuthProvider, boolean> | null }) {
   const t = useT();
   const form = useSetupForm();
   const { email, password, imapHost, smtpHost } = useErrorFocus(form);
   const preset = presetById(form.presetId);
   const { nameKey, example } = presentationOf(form.presetId);
-  const oauth = preset.oauth && oauthAvailable[preset.oauth] ? preset.oauth : null;
+  const oauth = preset.oauth && oauthAvailable?.[preset.oauth] ? preset.oauth : null;
 
   return (
     <Form

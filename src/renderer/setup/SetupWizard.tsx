@@ -1,10 +1,11 @@
 import { CircleCheck, X } from "lucide-react";
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useEffect } from "react";
 import { MAIL_PRESETS } from "../../common/mailPresets";
 import { useT } from "../i18n/useT";
 import { AppIcon } from "../mascot/AppIcon";
 import { Peek } from "../mascot/Peek";
 import { useStore } from "../store/store";
+import { useResponse } from "../store/useResponse";
 import { Button } from "../ui/Button";
 import { IconButton } from "../ui/IconButton";
 import { Modal, ModalTitle } from "../ui/Modal";
@@ -20,7 +21,8 @@ import { resetSetup, useSetupForm } from "./setupStore";
 export function SetupWizard({ onClose }: { onClose: () => void }) {
   const t = useT();
   const form = useSetupForm();
-  const oauthAvailable = useOauthAvailable();
+  /** The providers that support browser sign-in. */
+  const [oauthAvailable] = useResponse(() => mail.accounts.oauthAvailable());
   const firstRun = useStore((state) => state.accounts.length === 0);
   const { step, presetId } = form;
   useEffect(() => resetSetup, []);
@@ -54,15 +56,6 @@ export function SetupWizard({ onClose }: { onClose: () => void }) {
       )}
     </Frame>
   );
-}
-
-/** The providers that support browser sign-in. */
-function useOauthAvailable() {
-  const [available, setAvailable] = useState({ gmail: false, microsoft: false });
-  useEffect(() => {
-    mail.accounts.oauthAvailable().then(setAvailable, () => {});
-  }, []);
-  return available;
 }
 
 interface FrameProps {

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { formatNumber } from "../format/numbers";
 import { useT } from "../i18n/useT";
 import { shownRows } from "../store/loading";
-import { type TriState, triState } from "../store/selection";
+import { triState } from "../store/selection";
 import { useStore } from "../store/store";
 import { tabKey } from "../store/tabs";
 import { viewRole } from "../store/views";
@@ -36,8 +36,9 @@ function Link({ onClick, children }: { onClick: () => void; children: ReactNode 
 export function ListBanner() {
   const job = useStore((state) => state.bulkJob);
   const all = useStore((state) => state.scopeAll !== null);
-  const offer = useStore(({ selectedIds, messages, scopeCount }) =>
-    offerAll(triState(selectedIds, messages), messages.length, scopeCount?.total),
+  const offer = useStore(
+    ({ selectedIds, messages, scopeCount }) =>
+      triState(selectedIds, messages) === "all" && (scopeCount?.total ?? 0) > messages.length,
   );
   const role = useStore(({ view, folders }) => viewRole(view, folders));
   const idle = useStore((state) => shownRows(state).length > 0 && state.selectedIds.length === 0);
@@ -50,7 +51,8 @@ export function ListBanner() {
 
 function JobProgress() {
   const t = useT();
-  const { phase, done, total } = useStore((state) => state.bulkJob)!;
+  const { phase, total, ...job } = useStore((state) => state.bulkJob)!;
+  const done = Math.min(job.done, total);
   const label = t(phase === "undoing" ? "bulk.undoing" : "bulk.working", { n: formatNumber(total) });
   return (
     <Banner>
@@ -58,11 +60,11 @@ function JobProgress() {
         <span>{label}</span>
         <span className="text-muted tabular-nums">
           <AnnounceOnce>
-            {t("bulk.of", { done: formatNumber(Math.min(done, total)), total: formatNumber(total) })}
+            {t("bulk.of", { done: formatNumber(done), total: formatNumber(total) })}
           </AnnounceOnce>
         </span>
       </div>
-      <ProgressBar value={percent(done, total)} label={label} />
+      <ProgressBar value={Math.floor((done / total) * 100)} label={label} />
     </Banner>
   );
 }
@@ -117,13 +119,4 @@ function EmptyingOffer({ role }: { role: "trash" | "spam" }) {
       </Link>
     </Banner>
   );
-}
-
-/** Whether the list offers to select more than its loaded rows. */
-function offerAll(state: TriState, loaded: number, total: number | null | undefined): boolean {
-  return state === "all" && typeof total === "number" && total > loaded;
-}
-
-function percent(done: number, total: number): number {
-  return total <= 0 ? 100 : Math.min(100, Math.max(0, Math.floor((done / total) * 100)));
 }

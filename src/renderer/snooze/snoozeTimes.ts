@@ -6,16 +6,11 @@ interface SnoozePreset {
   until: Date;
 }
 
-function atMorning(date: Date): Date {
-  const morning = new Date(date);
-  morning.setHours(8, 0, 0, 0);
-  return morning;
-}
-
 function morningInDays(now: Date, days: number): Date {
   const date = new Date(now);
   date.setDate(date.getDate() + days);
-  return atMorning(date);
+  date.setHours(8, 0, 0, 0);
+  return date;
 }
 
 export const tomorrowMorning = (now: Date) => morningInDays(now, 1);

@@ -1,6 +1,5 @@
 import { type KeyboardEvent, useEffect, useMemo, useRef } from "react";
 import { useT } from "../i18n/useT";
-import { useAccountLabels } from "../people/usePeople";
 import { noteAiming } from "../store/aiming";
 import { isOnePane } from "../store/isOnePane";
 import { shownRows } from "../store/loading";
@@ -114,13 +113,10 @@ function Rows({ first, end, rowHeight }: { first: number; end: number; rowHeight
   const messages = useStore(shownRows);
   const activeId = useStore((state) => state.activeId);
   const selectedIds = useStore((state) => state.selectedIds);
-  const accounts = useStore((state) => state.accounts);
   const settings = useStore((state) => state.settings);
   const inboxTab = useStore((state) => state.inboxTab);
-  const accountLabels = useAccountLabels();
   const tabbed = useHasTabs();
   const selected = useMemo(() => new Set(selectedIds), [selectedIds]);
-  const colors = useMemo(() => new Map(accounts.map(({ id, color }) => [id, color])), [accounts]);
   const rows = messages.slice(first, end);
   useFetchPreviews(rows);
   return rows.map((message) => (
@@ -131,9 +127,6 @@ function Rows({ first, end, rowHeight }: { first: number; end: number; rowHeight
           active={message.id === activeId}
           selected={selected.has(message.id)}
           showCheck={selected.size > 0}
-          showAccount={accounts.length > 1}
-          accountColor={colors.get(message.accountId) || "#6C4BD8"}
-          accountLabel={accountLabels.get(message.accountId) ?? ""}
           tabTag={tabbed ? rowTabTag(message.category, inboxTab, settings) : null}
           actions={rowActions}
         />

@@ -31,9 +31,6 @@ export interface MessageRowProps {
   selected: boolean;
   /** Set when any row is selected: every row then shows its checkbox. */
   showCheck: boolean;
-  showAccount: boolean;
-  accountColor: string;
-  accountLabel: string;
   /** The inbox tab that the row is marked with in the All tab. */
   tabTag: InboxCategory | null;
   actions: RowActions;

@@ -6,7 +6,7 @@ import { fullDate, listDate } from "../format/dates";
 import { useT } from "../i18n/useT";
 import { effectiveRisk } from "../people/risk";
 import { peopleText } from "../people/rowPeople";
-import { useAccount, type useRowPeople } from "../people/usePeople";
+import { useAccount, useAccountTag, type useRowPeople } from "../people/usePeople";
 import { snoozeLabel } from "../snooze/snoozeTimes";
 import { sendingStatusKey } from "../store/sendingEvents";
 import type { ViewState } from "../store/state";
@@ -22,15 +22,13 @@ import { PRIORITY_TONE, type RowLook, rowTabIndex } from "./rowLook";
 
 export function FirstLine({
   message,
-  showAccount,
-  accountColor,
-  accountLabel,
   people,
   look,
 }: MessageRowProps & { people: ReturnType<typeof useRowPeople>; look: RowLook }) {
   const t = useT();
   useDailyRerender();
   const account = useAccount(message.accountId);
+  const accountTag = useAccountTag(message.accountId);
   const settings = useStore((state) => state.settings);
   const { level } = effectiveRisk(message, account, settings);
   const hasNoRecipients = people.isOutgoing && people.names.length === 0;
@@ -64,20 +62,20 @@ export function FirstLine({
       )}
       {people.fromTag ? (
         <Chip
-          color={accountColor}
+          color={account?.color}
           className="max-w-[45%]"
           tip={t("list.sentFromTitle", { email: people.sentFrom })}
         >
           {t("list.sentFrom", { label: people.fromTag })}
         </Chip>
       ) : (
-        showAccount && (
+        accountTag && (
           <Chip
-            color={accountColor}
+            color={accountTag.account.color}
             className="max-w-[40%]"
-            tip={t("list.accountTitle", { email: account?.email ?? accountLabel })}
+            tip={t("list.accountTitle", { email: accountTag.account.email })}
           >
-            {accountLabel}
+            {accountTag.label}
           </Chip>
         )
       )}

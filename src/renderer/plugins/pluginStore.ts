@@ -1,5 +1,4 @@
 import { create } from "zustand";
-import type { PluginPermission } from "../../common/plugins/permissions";
 import {
   type CatalogueState,
   type InstallPreview,
@@ -58,7 +57,6 @@ interface PluginActions {
   /** Replaces any open dialog. */
   openDialog(dialog: PluginDialogSpec): void;
   closeDialog(): void;
-  setPermission(id: string, permission: PluginPermission, granted: boolean): Promise<void>;
   toggleSettingsPage(id: string): void;
 }
 
@@ -137,9 +135,6 @@ export const usePluginStore = create<PluginStore>()((set, get) => ({
   openDialog: (dialog) => set({ dialog }),
   closeDialog: () => set({ dialog: null }),
 
-  async setPermission(id, permission, granted) {
-    await mail.plugins.setPermission(id, permission, granted);
-  },
   toggleSettingsPage: (id) => set({ settingsPageFor: get().settingsPageFor === id ? null : id }),
 }));
 

@@ -6,14 +6,12 @@ import { showFailure } from "../../toasts/showFailure";
 import { Checkbox } from "../../ui/Checkbox";
 import { classes } from "../../ui/classes";
 import { HighRiskChip, isHighRisk } from "../PermissionList";
-import { usePluginStore } from "../pluginStore";
 import { permissionText } from "../pluginTexts";
 
 /** The plug-in's permissions, each of which can be revoked and granted again. */
 export function PermissionGrants({ plugin: { id, manifest, granted } }: { plugin: PluginRecord }) {
   const t = useT();
   const title = useId();
-  const { setPermission } = usePluginStore.getState();
   return (
     <section aria-labelledby={title}>
       <p className="pb-1 text-xs text-muted">
@@ -36,7 +34,7 @@ export function PermissionGrants({ plugin: { id, manifest, granted } }: { plugin
             <Checkbox
               checked={isGranted}
               label={label}
-              onClick={() => void setPermission(id, permission, !isGranted).catch(showFailure)}
+              onClick={() => void mail.plugins.setPermission(id, permission, !isGranted).catch(showFailure)}
             />
             <span aria-hidden className="min-w-0 flex-1 text-pretty">
               {label}

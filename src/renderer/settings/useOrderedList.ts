@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from "react";
+import { useEffect, useState } from "react";
 import { create } from "zustand";
 import { showFailure } from "../toasts/showFailure";
 
@@ -30,8 +30,9 @@ export function useOrderedList<Item extends { id: string }>(
   requests: ListRequests<Item>,
 ): OrderedList<Item> {
   const [items, setItems] = useState<Item[]>([]);
-  const reload = useCallback(() => requests.list().then(setItems, showFailure), [requests]);
-  useEffect(() => void reload(), [reload]);
+  const reload = () => requests.list().then(setItems, showFailure);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the requests are always the same
+  useEffect(() => void reload(), []);
   const edited = useEdited((all) => all[name] ?? null) as Item | null;
   const edit = (item: Item | null) => useEdited.setState({ [name]: item });
   return {

@@ -1,5 +1,4 @@
 import { Plus, Zap } from "lucide-react";
-import { useMemo } from "react";
 import { NEW_TEMPLATE, type Template } from "../../../common/records/templates";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
@@ -16,8 +15,7 @@ const PREVIEW_LENGTH = 140;
 
 export function TemplatesEditor() {
   const t = useT();
-  const requests = useMemo(() => mail.templates, []);
-  const templates = useOrderedList<Template>("templates", requests);
+  const templates = useOrderedList("templates", mail.templates);
   const { showToast } = useStore.getState();
 
   const save = async () => {

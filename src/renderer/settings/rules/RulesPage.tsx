@@ -1,5 +1,4 @@
 import { Play, Plus } from "lucide-react";
-import { useMemo } from "react";
 import type { Rule } from "../../../common/records/rules";
 import { formatNumber } from "../../format/numbers";
 import { useT } from "../../i18n/useT";
@@ -28,8 +27,7 @@ const NEW_RULE: Rule = {
 
 export function RulesPage() {
   const t = useT();
-  const requests = useMemo(() => mail.rules, []);
-  const rules = useOrderedList<Rule>("rules", requests);
+  const rules = useOrderedList("rules", mail.rules);
   const folders = useStore((state) => state.folders);
   const labels = useStore((state) => state.labels);
   const { showToast } = useStore.getState();

@@ -1,29 +1,32 @@
 import { lazy, Suspense } from "react";
 import type { Template } from "../../../common/records/templates";
 import { useT } from "../../i18n/useT";
+import { useStore } from "../../store/store";
 import { Button } from "../../ui/Button";
 import { Checkbox } from "../../ui/Checkbox";
 import { Form } from "../../ui/Form";
 import { ignoreEscape } from "../../ui/onEscape";
 import { TextField } from "../../ui/TextField";
 import { AccountSelect } from "../AccountSelect";
+import type { OrderedList } from "../useOrderedList";
 
 /** The editor is large, and the other settings don't need it. */
 const TemplateBody = lazy(async () => ({ default: (await import("./TemplateBody")).TemplateBody }));
 
-interface TemplateFormProps {
-  template: Template;
-  onChange: (template: Template) => void;
-  onSave: () => Promise<void>;
-  onCancel: () => void;
-}
-
-export function TemplateForm({ template, onChange, onSave, onCancel }: TemplateFormProps) {
+/** The form for the template that is being edited. */
+export function TemplateForm({ templates }: { templates: OrderedList<Template> }) {
   const t = useT();
-  const change = (patch: Partial<Template>) => onChange({ ...template, ...patch });
+  const template = templates.edited!;
+  const change = (patch: Partial<Template>) => templates.edit({ ...template, ...patch });
+  const save = async () => {
+    const { showToast } = useStore.getState();
+    if (!template.name.trim()) showToast(t("templates.needName"));
+    else if (!template.text.trim() && !template.html.trim()) showToast(t("templates.emptyBody"));
+    else await templates.save(template);
+  };
   return (
     <Form
-      onSubmit={onSave}
+      onSubmit={save}
       // The form may hold a lot of typing, so only its own button discards it.
       onKeyDown={ignoreEscape}
       className="flex flex-col gap-2.5 py-3.5"
@@ -62,7 +65,7 @@ export function TemplateForm({ template, onChange, onSave, onCancel }: TemplateF
         <Button type="submit" variant="primary">
           {t("templates.save")}
         </Button>
-        <Button onClick={onCancel}>{t("common.cancel")}</Button>
+        <Button onClick={() => templates.edit(null)}>{t("common.cancel")}</Button>
       </div>
     </Form>
   );

@@ -18,30 +18,19 @@ export function TemplatesEditor() {
   const templates = useOrderedList("templates", mail.templates);
   const { showToast } = useStore.getState();
 
-  const save = async () => {
-    const { name, text, html } = templates.edited!;
-    if (!name.trim()) showToast(t("templates.needName"));
-    else if (!text.trim() && !html.trim()) showToast(t("templates.emptyBody"));
-    else await templates.save(templates.edited!);
-  };
   const toggleQuick = (template: Template) => {
     const otherQuickCount = templates.items.filter(({ id, quick }) => quick && id !== template.id).length;
     if (!template.quick && otherQuickCount >= QUICK_MAX) showToast(t("templates.quickLimit"));
     else void templates.save({ ...template, quick: !template.quick });
   };
-  const form = templates.edited && (
-    <TemplateForm
-      key={templates.edited.id}
-      template={templates.edited}
-      onChange={templates.edit}
-      onSave={save}
-      onCancel={() => templates.edit(null)}
-    />
-  );
 
   return (
     <SettingBlock anchor="templates">
-      <OrderedRows list={templates} form={form} emptyText={t("templates.empty")}>
+      <OrderedRows
+        list={templates}
+        form={<TemplateForm templates={templates} />}
+        emptyText={t("templates.empty")}
+      >
         {(template, index) => (
           <OrderedRow
             list={templates}

@@ -1,27 +1,32 @@
 import type { Rule } from "../../../common/records/rules";
 import { useT } from "../../i18n/useT";
+import { useStore } from "../../store/store";
 import { Button } from "../../ui/Button";
 import { Form } from "../../ui/Form";
 import { ignoreEscape } from "../../ui/onEscape";
 import { Select } from "../../ui/Select";
 import { TextField } from "../../ui/TextField";
 import { AccountSelect } from "../AccountSelect";
+import type { OrderedList } from "../useOrderedList";
 import { ActionRow, ConditionRow } from "./RuleRows";
+import { withoutIncompleteRows } from "./ruleText";
 
-interface RuleFormProps {
-  rule: Rule;
-  onChange: (rule: Rule) => void;
-  onSave: () => Promise<void>;
-  onCancel: () => void;
-}
-
-export function RuleForm({ rule, onChange, onSave, onCancel }: RuleFormProps) {
+/** The form for the rule that is being edited. */
+export function RuleForm({ rules }: { rules: OrderedList<Rule> }) {
   const t = useT();
-  const change = (patch: Partial<Rule>) => onChange({ ...rule, ...patch });
+  const rule = rules.edited!;
   const { conditions, actions } = rule;
+  const change = (patch: Partial<Rule>) => rules.edit({ ...rule, ...patch });
+  const save = async () => {
+    const { showToast } = useStore.getState();
+    const complete = withoutIncompleteRows(rule);
+    if (complete.conditions.length === 0) showToast(t("rules.needCondition"));
+    else if (complete.actions.length === 0) showToast(t("rules.needAction"));
+    else await rules.save(complete);
+  };
   return (
     <Form
-      onSubmit={onSave}
+      onSubmit={save}
       // The form may hold a lot of typing, so only its own button discards it.
       onKeyDown={ignoreEscape}
       className="flex flex-col gap-2.5 py-3.5 text-sm"
@@ -92,7 +97,7 @@ export function RuleForm({ rule, onChange, onSave, onCancel }: RuleFormProps) {
         <Button type="submit" variant="primary">
           {t("rules.save")}
         </Button>
-        <Button onClick={onCancel}>{t("common.cancel")}</Button>
+        <Button onClick={() => rules.edit(null)}>{t("common.cancel")}</Button>
       </div>
     </Form>
   );

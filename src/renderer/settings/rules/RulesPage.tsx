@@ -11,7 +11,7 @@ import { AccountChip, OrderedRow, OrderedRows } from "../OrderedRow";
 import { SettingBlock } from "../SettingRow";
 import { useOrderedList } from "../useOrderedList";
 import { RuleForm } from "./RuleForm";
-import { describeRule, withoutIncompleteRows } from "./ruleText";
+import { describeRule } from "./ruleText";
 
 const NEW_RULE: Rule = {
   id: "",
@@ -30,27 +30,9 @@ export function RulesPage() {
   const rules = useOrderedList("rules", mail.rules);
   const folders = useStore((state) => state.folders);
   const labels = useStore((state) => state.labels);
-  const { showToast } = useStore.getState();
-
-  const save = async () => {
-    const rule = withoutIncompleteRows(rules.edited!);
-    if (rule.conditions.length === 0) showToast(t("rules.needCondition"));
-    else if (rule.actions.length === 0) showToast(t("rules.needAction"));
-    else await rules.save(rule);
-  };
-  const form = rules.edited && (
-    <RuleForm
-      key={rules.edited.id}
-      rule={rules.edited}
-      onChange={rules.edit}
-      onSave={save}
-      onCancel={() => rules.edit(null)}
-    />
-  );
-
   return (
     <SettingBlock anchor="rules" title="">
-      <OrderedRows list={rules} form={form} emptyText={t("rules.empty")}>
+      <OrderedRows list={rules} form={<RuleForm rules={rules} />} emptyText={t("rules.empty")}>
         {(rule, index) => (
           <OrderedRow
             list={rules}

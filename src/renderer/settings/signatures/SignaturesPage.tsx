@@ -42,6 +42,7 @@ export function SignaturesPage() {
 
   const { key, accountId, identity } = shown;
   const save = (patch: Partial<Identity>) => void editIdentity(accountId, identity.email, () => patch);
+  const use = identity.signatureUse ?? DEFAULT_USE;
   const changeUse = (patch: Partial<typeof DEFAULT_USE>) =>
     void editIdentity(accountId, identity.email, ({ signatureUse = DEFAULT_USE }) => ({
       signatureUse: { ...signatureUse, ...patch },
@@ -59,30 +60,18 @@ export function SignaturesPage() {
         />
       )}
       <SignatureStudio key={key} accountId={accountId} identity={identity} onSave={save} />
-      <SignatureUseSwitches use={identity.signatureUse ?? DEFAULT_USE} onChange={changeUse} />
+      <SettingGroup>
+        <SettingSwitch
+          anchor="signatureNew"
+          checked={use.newMessages}
+          onChange={(newMessages) => changeUse({ newMessages })}
+        />
+        <SettingSwitch
+          anchor="signatureReplies"
+          checked={use.replies}
+          onChange={(replies) => changeUse({ replies })}
+        />
+      </SettingGroup>
     </div>
-  );
-}
-
-function SignatureUseSwitches({
-  use,
-  onChange,
-}: {
-  use: typeof DEFAULT_USE;
-  onChange: (patch: Partial<typeof DEFAULT_USE>) => void;
-}) {
-  return (
-    <SettingGroup>
-      <SettingSwitch
-        anchor="signatureNew"
-        checked={use.newMessages}
-        onChange={(newMessages) => onChange({ newMessages })}
-      />
-      <SettingSwitch
-        anchor="signatureReplies"
-        checked={use.replies}
-        onChange={(replies) => onChange({ replies })}
-      />
-    </SettingGroup>
   );
 }

@@ -34,11 +34,10 @@ export function ApplyDesign({ accountId, identity, savePendingEdits }: ApplyDesi
   const apply = async () => {
     savePendingEdits();
     let changedCount = 0;
-    for (const { id } of accounts) {
-      const isTarget = (account: Account, one: Identity) => chosen.includes(keyOf(account, one));
-      if (!accounts.some((one) => one.id === id && one.identities.some((other) => isTarget(one, other))))
-        continue;
-      const isSaved = await editAccount(id, (account) => ({
+    const isTarget = (account: Account, one: Identity) => chosen.includes(keyOf(account, one));
+    for (const shown of accounts) {
+      if (!shown.identities.some((one) => isTarget(shown, one))) continue;
+      const isSaved = await editAccount(shown.id, (account) => ({
         identities: account.identities.map((one) => {
           const patch = isTarget(account, one)
             ? copiedDesignFields(savedSource(accountId, identity), one, t)

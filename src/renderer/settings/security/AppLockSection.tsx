@@ -1,7 +1,6 @@
-import { useCallback, useEffect, useState } from "react";
-import type { LockState } from "../../../common/records/security";
 import { useT } from "../../i18n/useT";
 import { editSettingsPart } from "../../store/edits";
+import { useResponse } from "../../store/useResponse";
 import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
 import { SettingGroup, SettingSelect, SettingSwitch } from "../SettingRow";
@@ -13,9 +12,7 @@ const IDLE_MINUTES = [0, 1, 5, 10, 30, 60];
 /** Sets the app lock's PIN and when it engages. */
 export function AppLockSection() {
   const t = useT();
-  const [lock, setLock] = useState<LockState | null>(null);
-  const refresh = useCallback(() => mail.security.lockState().then(setLock), []);
-  useEffect(() => void refresh(), [refresh]);
+  const [lock, refresh] = useResponse(() => mail.security.lockState());
   const { appLock } = useSettings();
   const change = (patch: Partial<typeof appLock>) => editSettingsPart("appLock", () => patch);
   if (!lock) return null;

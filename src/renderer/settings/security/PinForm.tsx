@@ -16,7 +16,7 @@ export function PinForm({
   onRemoved,
 }: {
   pinSet: boolean;
-  onChanged: () => Promise<void>;
+  onChanged: () => void;
   onRemoved: () => void;
 }) {
   const t = useT();
@@ -42,7 +42,7 @@ export function PinForm({
     setAgain("");
     setOpen(false);
     showToast(t("security.lock.pinSaved"));
-    await onChanged();
+    onChanged();
   };
 
   const removePin = async () => {
@@ -51,7 +51,7 @@ export function PinForm({
       return;
     }
     onRemoved();
-    await onChanged();
+    onChanged();
   };
 
   const currentField = pinSet && (

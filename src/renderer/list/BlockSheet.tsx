@@ -6,11 +6,11 @@ import { type Translate, useT } from "../i18n/useT";
 import { createUndoNotice, LONG_UNDO_MS } from "../store/notices";
 import { useStore } from "../store/store";
 import { useResponse } from "../store/useResponse";
-import { showFailure } from "../toasts/showFailure";
 import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
 import { HelpLink } from "../ui/HelpLink";
 import { SwitchRow } from "../ui/Switch";
+import { useBusy } from "../ui/useBusy";
 
 /** The senders that the sheet offers to block; null while it is closed. */
 const useBlockSheet = create<{ senders: BlockSender[] | null }>(() => ({ senders: null }));
@@ -41,7 +41,7 @@ function OpenSheet({ senders }: { senders: BlockSender[] }) {
   const [preview] = useResponse(() => mail.blocking.preview(senders), [senders]);
   const [deleteExisting, setDeleteExisting] = useState(true);
   const [wholeDomain, setWholeDomain] = useState(false);
-  const [busy, setBusy] = useState(false);
+  const [busy, run] = useBusy();
   const blockButton = useRef<HTMLButtonElement>(null);
 
   useEffect(() => {
@@ -55,30 +55,22 @@ function OpenSheet({ senders }: { senders: BlockSender[] }) {
   const ready = preview !== null && sendersToBlock.length > 0 && !busy;
 
   const block = async () => {
-    if (!ready) return;
-    setBusy(true);
-    try {
-      const request = {
-        senders: sendersToBlock,
-        domain: domain !== null,
-        deleteExisting: deleteExisting && existingCount > 0,
-      };
-      const { blocked, names } = await mail.blocking.block(request);
-      closeBlock();
-      await showBlockResult(
-        blocked.length > 0,
-        names.length === 1 ? names[0]! : t("block.senders", { n: names.length }),
-        t,
-      );
-    } catch (error) {
-      setBusy(false);
-      showFailure(error);
-    }
+    const { blocked, names } = await mail.blocking.block({
+      senders: sendersToBlock,
+      domain: domain !== null,
+      deleteExisting: deleteExisting && existingCount > 0,
+    });
+    closeBlock();
+    await showBlockResult(
+      blocked.length > 0,
+      names.length === 1 ? names[0]! : t("block.senders", { n: names.length }),
+      t,
+    );
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== "Enter" || (event.target as Element).closest("button")) return;
     event.preventDefault();
-    block();
+    if (ready) void run(block);
   };
   return (
     <Dialog
@@ -92,7 +84,7 @@ function OpenSheet({ senders }: { senders: BlockSender[] }) {
             <HelpLink slug="block-sender" />
           </span>
           <Button onClick={closeBlock}>{t("common.cancel")}</Button>
-          <Button ref={blockButton} variant="danger" disabled={!ready} onClick={block}>
+          <Button ref={blockButton} variant="danger" disabled={!ready} onClick={() => void run(block)}>
             {t("block.block")}
           </Button>
         </>

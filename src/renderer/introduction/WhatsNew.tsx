@@ -11,7 +11,7 @@ const NEWS_VALUES = { old: "RU47 Dure" };
 
 export function WhatsNew() {
   const t = useT();
-  const { mode, features, version } = useWhatsNew();
+  const { mode, news } = useWhatsNew();
   if (mode === "all") {
     return (
       <News title={t("whatsNew.allTitle")}>
@@ -25,6 +25,7 @@ export function WhatsNew() {
       </News>
     );
   }
+  const { features, version } = news!;
   const announced = features.find((feature) => "announcement" in feature);
   if (!announced) {
     return (

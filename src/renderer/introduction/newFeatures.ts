@@ -77,7 +77,7 @@ const newestOf = (versions: readonly string[]) => versions.toSorted(byVersion).a
 const NEWEST = newestOf(FEATURES.map(({ version }) => version));
 const EVERYTHING: WhatsNewSeen = { version: NEWEST, ids: FEATURES.map(({ id }) => id) };
 
-interface News {
+export interface News {
   features: NewFeature[];
   version: string;
   /** The state to store once the news is closed; it includes the features that didn't fit. */

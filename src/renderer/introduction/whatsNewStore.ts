@@ -1,22 +1,18 @@
 import { create } from "zustand";
 import type { WhatsNewSeen } from "../../common/records/shell";
-import { type NewFeature, newsFor } from "./newFeatures";
+import { type News, newsFor } from "./newFeatures";
 
 interface WhatsNewState {
   /** Whether the dialog shows the features added since the last update or all of them; null while it is closed. */
   mode: "update" | "all" | null;
-  features: NewFeature[];
-  version: string;
-  /** Stored when the news is closed. */
-  pending: WhatsNewSeen | null;
+  /** What has been added since the last update. */
+  news: News | null;
   checked: boolean;
 }
 
 export const useWhatsNew = create<WhatsNewState>(() => ({
   mode: null,
-  features: [],
-  version: "",
-  pending: null,
+  news: null,
   checked: false,
 }));
 
@@ -31,22 +27,13 @@ export async function openNewsIfAny(): Promise<void> {
   if (status.suppressed) return;
   const { initialSeen, news } = newsFor(status);
   if (initialSeen) await save(initialSeen);
-  if (news) {
-    useWhatsNew.setState({
-      mode: "update",
-      features: news.features,
-      version: news.version,
-      pending: news.seen,
-    });
-  }
+  if (news) useWhatsNew.setState({ mode: "update", news });
 }
 
 export const showAllNews = () => useWhatsNew.setState({ mode: "all" });
 
 export function closeNews(): void {
-  const { mode, pending } = useWhatsNew.getState();
+  const { mode, news } = useWhatsNew.getState();
   useWhatsNew.setState({ mode: null });
-  if (mode !== "update" || !pending) return;
-  useWhatsNew.setState({ pending: null });
-  void save(pending);
+  if (mode === "update") void save(news!.seen);
 }

@@ -8,12 +8,6 @@ import { avatarBadgeSvg, avatarSvg } from "./pictures";
 
 export type TrustRing = "danger" | "caution" | "known";
 
-const RING_COLOR: Record<TrustRing, string> = {
-  danger: "var(--risk-danger)",
-  caution: "var(--risk-caution)",
-  known: "var(--risk-known)",
-};
-
 interface AvatarProps {
   address?: { name?: string | null; email: string } | null;
   /** Chooses the colour where there is no address. */
@@ -64,7 +58,7 @@ export const Avatar = memo(function Avatar({
       style={{
         width: size,
         height: size,
-        ...(ring && { outline: `${size >= 34 ? 2.5 : 2}px solid ${RING_COLOR[ring]}`, outlineOffset: 1.5 }),
+        ...(ring && { outline: `${size >= 34 ? 2.5 : 2}px solid var(--risk-${ring})`, outlineOffset: 1.5 }),
       }}
     >
       {picture ? (

@@ -38,7 +38,6 @@ interface RecipientStats {
   hasReceipt: boolean;
   /** Hits from mail scanners, which no other figure includes. */
   automated: number;
-  firstAt?: string;
   lastAt?: string;
 }
 
@@ -81,7 +80,6 @@ export function recipientStats({ events }: Pick<TrackedRecipient, "events">): Re
     clicks: count("click"),
     hasReceipt: count("mdn") > 0,
     automated: events.length - humanEvents.length,
-    firstAt: times[0],
     lastAt: times.at(-1),
   };
 }

@@ -26,9 +26,8 @@ export interface RecipientTimeline {
   email: string;
   name: string;
   status: ReadStatus;
-  /** The opens, clicks and latest time leave out the automatic entries. */
+  /** The opens and the latest time leave out the automatic entries. */
   opens: number;
-  clicks: number;
   lastAt?: string;
   entries: TimelineEntry[];
   automaticEntries: TimelineEntry[];
@@ -60,14 +59,13 @@ function newestFirst(a: TimelineEntry, b: TimelineEntry): number {
 function recipientTimeline(recipient: TrackedRecipient, names?: NamesByAddress): RecipientTimeline {
   const entries = recipient.events.map(toEntry).sort(newestFirst);
   const { token, email, status } = recipient;
-  const { opens, clicks, lastAt } = recipientStats(recipient);
+  const { opens, lastAt } = recipientStats(recipient);
   return {
     token,
     email,
     name: recipientName(email, names),
     status,
     opens,
-    clicks,
     lastAt,
     entries: entries.filter((entry) => !entry.isAutomatic),
     automaticEntries: entries.filter((entry) => entry.isAutomatic),

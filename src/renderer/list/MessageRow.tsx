@@ -96,7 +96,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       <div role="gridcell" className="relative min-w-0 flex-1">
         <FirstLine {...props} people={people} look={look} />
         <SecondLine {...props} look={look} />
-        <ThirdLine {...props} look={look} />
+        <ThirdLine {...props} />
         <StarButton message={message} active={active} onStar={actions.toggleStar} />
       </div>
     </div>

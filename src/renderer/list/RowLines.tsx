@@ -132,13 +132,13 @@ export function SecondLine({ message, active, tabTag, look }: MessageRowProps & 
 }
 
 /** The message's send or snooze time, which is never truncated, and the start of its text. */
-export function ThirdLine({ message, look }: MessageRowProps & { look: RowLook }) {
+export function ThirdLine({ message }: MessageRowProps) {
   const { snoozedUntil, outgoing, snippet } = message;
   return (
     <div className="flex h-5 items-center gap-1.5 pr-7 text-sm leading-5">
       {outgoing && <OutgoingChip accountId={message.accountId} at={outgoing.at} />}
       {snoozedUntil && <SnoozeChip until={snoozedUntil} />}
-      <span dir="auto" className={classes("min-w-0 flex-1 truncate text-left", look.snippet)}>
+      <span dir="auto" className="min-w-0 flex-1 truncate text-left text-muted">
         {snippet}
       </span>
     </div>

@@ -27,7 +27,6 @@ export function rowLook({
     sender: ink,
     subject: ink,
     date: unread ? "font-semibold text-ink" : "text-muted",
-    snippet: "text-muted",
     dot: unread,
   };
 }

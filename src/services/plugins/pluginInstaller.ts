@@ -11,7 +11,7 @@ import type { Dialogs } from "../../desktop/desktop";
 import type { InstalledPlugins } from "./host/installed";
 import { downloadPackage } from "./package/download";
 import { type LoadedPackage, loadDevPackage, openPackage } from "./package/loadPackage";
-import { MANIFEST_FILE, type ManifestIssue } from "./package/manifest";
+import { MANIFEST_FILE } from "./package/manifest";
 import type { PluginFiles } from "./package/pluginFiles";
 import { readFolder } from "./package/readFolder";
 import { fingerprint } from "./package/signature";
@@ -85,9 +85,7 @@ export class PluginInstaller {
     const folder = resolve(chosen);
     const files = await readFolder(folder);
     if (!files.has(MANIFEST_FILE)) throw new Refusal("invalid-package", `plugin.json not found in ${folder}`);
-    const loaded = await loadDevPackage(files, PLUGIN_TRUSTED_KEYS);
-    if (!loaded.ok) throw invalidPackage(loaded);
-    return this.addPending(loaded.pkg, folder);
+    return this.addPending(await loadDevPackage(files, PLUGIN_TRUSTED_KEYS), folder);
   }
 
   /** One at a time, so that two installations of one plug-in don't delete each other's files. */
@@ -104,9 +102,8 @@ export class PluginInstaller {
     expected?: { id: string; version: string },
   ): Promise<InstallPreview> {
     const { installed, killSwitch, trust, appVersion, requireAccount } = this.services;
-    const opened = await openPackage(bytes, trust);
-    if (!opened.ok) throw invalidPackage(opened);
-    const { manifest } = opened.pkg;
+    const pkg = await openPackage(bytes, trust);
+    const { manifest } = pkg;
     const { id, version } = manifest;
     if (expected && (id !== expected.id || version !== expected.version)) {
       const wanted = `${expected.id} ${expected.version}`;
@@ -116,7 +113,7 @@ export class PluginInstaller {
     const withdrawalReason = killSwitch.getWithdrawalReason(manifest);
     if (withdrawalReason !== null) throw new Refusal("revoked", withdrawalReason);
     if (!installed.get(id)) requireAccount();
-    return this.addPending(opened.pkg, null);
+    return this.addPending(pkg, null);
   }
 
   private addPending(pkg: LoadedPackage, folder: string | null): InstallPreview {
@@ -185,10 +182,4 @@ export class PluginInstaller {
 function hasSameSource(installed: PluginRecord, pkg: LoadedPackage, folder: string | null): boolean {
   if (installed.source !== pkg.source) return false;
   return folder === null ? installed.signedBy === pkg.signedBy : installed.path === folder;
-}
-
-function invalidPackage({ error, issues = [] }: { error: string; issues?: ManifestIssue[] }): Refusal {
-  const kind = /^(?:not-signed|unknown-signer):/.test(error) ? "untrusted-package" : "invalid-package";
-  const lines = issues.map(({ path, message }) => `\n${path}: ${message}`);
-  return new Refusal(kind, error + lines.join(""));
 }

@@ -1,5 +1,6 @@
+import { Refusal } from "../../../common/codedError";
 import type { PluginManifest, PluginSource } from "../../../common/records/plugins";
-import { MANIFEST_FILE, type ManifestIssue, parseManifest, referencedFiles } from "./manifest";
+import { MANIFEST_FILE, parseManifest, referencedFiles } from "./manifest";
 import { isPackageSignature, packageSignatureFault, SIGNATURE_FILE } from "./signature";
 import { type PackageFiles, readZip, ZipError } from "./zip";
 
@@ -12,54 +13,35 @@ export interface LoadedPackage {
   /** For the user who decides whether to install it. */
   warnings: string[];
 }
-type PackageResult =
-  { ok: true; pkg: LoadedPackage } | { ok: false; error: string; issues?: ManifestIssue[] };
 
 interface PackageKey {
   packageKeyId: string;
   packagePublicKeyPem: string;
 }
 
-/** The reason why a package is invalid or untrusted. */
-class PackageFault extends Error {
-  constructor(
-    message: string,
-    readonly issues?: ManifestIssue[],
-  ) {
-    super(message);
-  }
-}
-
 const UNSIGNED = "not-signed: this package is not signed by Kestro Vandu";
 const UNKNOWN_KEY = "unknown-signer: this package is signed by a key Nuvelo Mail does not trust";
 
 /** A package file, which must carry the signature of the trusted key. */
-export const openPackage = (bytes: Buffer, key: PackageKey): Promise<PackageResult> =>
-  toPackageResult(async () => {
-    const pkg = await loadPackage(withoutTopFolder(await unzip(bytes)), key);
-    if (pkg.source !== "store") throw new PackageFault(pkg.isSigned ? UNKNOWN_KEY : UNSIGNED);
-    return pkg;
-  });
+export async function openPackage(bytes: Buffer, key: PackageKey): Promise<LoadedPackage> {
+  const pkg = await loadPackage(withoutTopFolder(await unzip(bytes)), key);
+  if (pkg.source !== "store") throw new Refusal("untrusted-package", pkg.isSigned ? UNKNOWN_KEY : UNSIGNED);
+  return pkg;
+}
 
 /** The files of a developer's folder. They need no signature, but if there is one it must be valid. */
-export const loadDevPackage = (files: PackageFiles, key: PackageKey): Promise<PackageResult> =>
-  toPackageResult(async () => ({ ...(await loadPackage(files, key)), source: "dev" }));
-
-async function toPackageResult(getPackage: () => Promise<LoadedPackage>): Promise<PackageResult> {
-  try {
-    return { ok: true, pkg: await getPackage() };
-  } catch (error) {
-    if (!(error instanceof PackageFault)) throw error;
-    return { ok: false, error: error.message, ...(error.issues && { issues: error.issues }) };
-  }
+export async function loadDevPackage(files: PackageFiles, key: PackageKey): Promise<LoadedPackage> {
+  return { ...(await loadPackage(files, key)), source: "dev" };
 }
+
+const invalid = (reason: string) => new Refusal("invalid-package", reason);
 
 async function unzip(bytes: Buffer): Promise<PackageFiles> {
   try {
     return await readZip(bytes);
   } catch (error) {
     const reason = error instanceof ZipError ? `: ${error.message}` : "";
-    throw new PackageFault(`not a valid .nuveloplugin${reason}`);
+    throw invalid(`not a valid .nuveloplugin${reason}`);
   }
 }
 
@@ -76,9 +58,12 @@ async function loadPackage(
   key: PackageKey,
 ): Promise<LoadedPackage & { isSigned: boolean }> {
   const text = files.get(MANIFEST_FILE)?.toString("utf8");
-  if (text === undefined) throw new PackageFault("plugin.json is missing from the package root");
+  if (text === undefined) throw invalid("plugin.json is missing from the package root");
   const parsed = parseManifest(text);
-  if (!parsed.ok) throw new PackageFault("plugin.json is invalid", parsed.issues);
+  if (!parsed.ok) {
+    const issues = parsed.issues.map(({ path, message }) => `\n${path}: ${message}`);
+    throw invalid(`plugin.json is invalid${issues.join("")}`);
+  }
   const { manifest } = parsed;
 
   const warnings = referencedFiles(manifest)
@@ -86,11 +71,11 @@ async function loadPackage(
     .map((path) => `plugin.json references "${path}" but the package has no such file`);
   const sidebar = manifest.extensionPoints.sidebar?.entry;
   if (sidebar && !files.has(sidebar)) {
-    throw new PackageFault(`sidebar entry "${sidebar}" is missing from the package`);
+    throw invalid(`sidebar entry "${sidebar}" is missing from the package`);
   }
   const { background } = manifest;
   if (background && !files.has(background)) {
-    throw new PackageFault(`background script "${background}" is missing from the package`);
+    throw invalid(`background script "${background}" is missing from the package`);
   }
 
   const signer = await verifySigner(files, key);
@@ -116,15 +101,13 @@ async function verifySigner(files: PackageFiles, key: PackageKey): Promise<strin
   try {
     signature = JSON.parse(text);
   } catch {
-    throw new PackageFault("signature.json is not valid JSON");
+    throw invalid("signature.json is not valid JSON");
   }
-  if (!isPackageSignature(signature)) throw new PackageFault("signature.json is malformed");
+  if (!isPackageSignature(signature)) throw invalid("signature.json is malformed");
   if (signature.keyId === key.packageKeyId) {
     const fault = await packageSignatureFault(files, signature, key.packagePublicKeyPem);
     if (fault) {
-      throw new PackageFault(
-        `signature verification failed (${fault}) — the package was altered after signing`,
-      );
+      throw invalid(`signature verification failed (${fault}) — the package was altered after signing`);
     }
   }
   return signature.keyId;

@@ -180,38 +180,35 @@ describe("a package", () => {
   it("is trusted when it is unchanged since signing, even inside a top folder", async () => {
     const files = withManifest({ icons: { "32": "lost.png" } }, { "readme.txt": "hello" });
     const opened = await open(files);
-    expect(opened).toMatchObject({ ok: true, pkg: { source: "store", signedBy: TEST_KEYS.packageKeyId } });
-    expect(opened.ok && opened.pkg.warnings).toEqual([
-      'plugin.json references "lost.png" but the package has no such file',
-    ]);
+    expect(opened).toMatchObject({ source: "store", signedBy: TEST_KEYS.packageKeyId });
+    expect(opened.warnings).toEqual(['plugin.json references "lost.png" but the package has no such file']);
     const signed = await readZip(await signedPackage(files));
     const inFolder = Object.fromEntries([...signed].map(([path, data]) => [`sums/${path}`, data]));
-    expect(await openPackage(zip(inFolder), TEST_KEYS)).toMatchObject({ ok: true });
+    expect(await openPackage(zip(inFolder), TEST_KEYS)).toMatchObject({ source: "store" });
   });
 
   it("is refused when anything in it was changed", async () => {
     const signed = await readZip(await signedPackage(withManifest({}, { "a.js": "1" })));
     const changed = { ...Object.fromEntries(signed), "a.js": "2" };
-    expect(await openPackage(zip(changed), TEST_KEYS)).toEqual({
-      ok: false,
-      error: "signature verification failed (digest-mismatch) — the package was altered after signing",
+    await expect(openPackage(zip(changed), TEST_KEYS)).rejects.toMatchObject({
+      code: "invalid-package",
+      detail: "signature verification failed (digest-mismatch) — the package was altered after signing",
     });
   });
 
   it("is refused when unsigned or signed by a stranger, but a developer's folder needs no signature", async () => {
     const files = withManifest();
-    const unsigned = await openPackage(zip(files), TEST_KEYS);
-    expect(unsigned).toMatchObject({ ok: false, error: expect.stringMatching(/^not-signed: /) });
+    await expect(openPackage(zip(files), TEST_KEYS)).rejects.toThrow(/^untrusted-package:not-signed: /);
     const strangers = await signedPackage(files, { keyId: "0123456789abcdef" });
-    const unknown = await openPackage(strangers, TEST_KEYS);
-    expect(unknown).toMatchObject({ ok: false, error: expect.stringMatching(/^unknown-signer: /) });
+    await expect(openPackage(strangers, TEST_KEYS)).rejects.toThrow(/^untrusted-package:unknown-signer: /);
     expect(await loadDevPackage(await readZip(strangers), TEST_KEYS)).toMatchObject({
-      ok: true,
-      pkg: { source: "dev", signedBy: null, warnings: [expect.stringContaining("unknown key")] },
+      source: "dev",
+      signedBy: null,
+      warnings: [expect.stringContaining("unknown key")],
     });
-    expect(await openPackage(zip({ README: "" }), TEST_KEYS)).toMatchObject({
-      error: "plugin.json is missing from the package root",
-    });
+    await expect(openPackage(zip({ README: "" }), TEST_KEYS)).rejects.toThrow(
+      "invalid-package:plugin.json is missing from the package root",
+    );
   });
 
   it("can be made with common tools", async () => {
@@ -237,7 +234,7 @@ describe("a package", () => {
       run("zip", "-q", "sums.nuveloplugin", "plugin.json", "signature.json");
       const bytes = readFileSync(join(folder, "sums.nuveloplugin"));
       const key = { packageKeyId: "mine", packagePublicKeyPem };
-      expect(await openPackage(bytes, key)).toMatchObject({ ok: true, pkg: { source: "store" } });
+      expect(await openPackage(bytes, key)).toMatchObject({ source: "store" });
     } finally {
       rmSync(folder, { recursive: true });
     }

@@ -128,7 +128,6 @@ export interface MainWindow {
   /** Shows the window, and brings it to the front. */
   show(): void;
   hide(): void;
-  minimize(): void;
   /** Closes for good, without a close request. */
   close(): void;
   setBackground(colour: string): void;

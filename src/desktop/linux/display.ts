@@ -7,7 +7,6 @@ const ATOMS = [
   "WM_STATE",
   "WM_NORMAL_HINTS",
   "WM_SIZE_HINTS",
-  "WM_CHANGE_STATE",
   "WM_TRANSIENT_FOR",
   "_NET_WM_PID",
   "_NET_WM_STATE",
@@ -162,12 +161,7 @@ export class Display {
   }
 
   activate(window: number): void {
-    this.sendClientMessage(window, "_NET_ACTIVE_WINDOW", [2, 0, 0]);
-  }
-
-  minimize(window: number): void {
-    const iconic = 3;
-    this.sendClientMessage(window, "WM_CHANGE_STATE", [iconic]);
+    this.x.SendClientMessage(this.root, window, this.atoms._NET_ACTIVE_WINDOW, 32, [2, 0, 0]);
   }
 
   setState(window: number, states: number[]): void {
@@ -245,10 +239,6 @@ export class Display {
 
   close(): void {
     this.x.terminate();
-  }
-
-  private sendClientMessage(window: number, type: AtomName, data: number[]): void {
-    this.x.SendClientMessage(this.root, window, this.atoms[type], 32, data);
   }
 }
 

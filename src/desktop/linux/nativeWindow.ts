@@ -23,7 +23,7 @@ export class NativeWindow {
   /** Sent to the window manager, and not in effect yet. A second request sent meanwhile would get lost. */
   private inFlight: "show" | "hide" | null = null;
   /** Only the newest request counts. */
-  private queued: "show" | "hide" | "minimize" | null = null;
+  private queued: "show" | "hide" | null = null;
   /** The window manager's states, such as maximised, from before the window was hidden. */
   private lastStates: number[] = [];
   private screen = { scale: 1, width: Infinity, height: Infinity };
@@ -55,11 +55,7 @@ export class NativeWindow {
     this.request("hide");
   }
 
-  minimize(): void {
-    this.request("minimize");
-  }
-
-  private request(kind: NonNullable<typeof this.queued>): void {
+  private request(kind: "show" | "hide"): void {
     this.queued = kind;
     this.runQueued();
   }
@@ -70,7 +66,6 @@ export class NativeWindow {
     this.queued = null;
     if (queued === "show") this.showNow(id);
     if (queued === "hide" && this.state !== "hidden") this.hideNow(id);
-    if (queued === "minimize") this.display.minimize(id);
   }
 
   private showNow(id: number): void {

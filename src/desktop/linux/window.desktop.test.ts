@@ -267,7 +267,7 @@ test("the window keeps its page while it is hidden, and shows it again at once",
   expect(performance.now() - before).toBeLessThan(2000);
   expect(await inPage("state")).toBe(state);
 
-  window.minimize();
+  x("getactivewindow", "windowminimize");
   await signal("minimize");
   expect(window.minimized).toBe(true);
   window.show();

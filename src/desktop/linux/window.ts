@@ -46,11 +46,6 @@ const COMMANDS: Record<EditingAction, string> = {
 
 /** If the browser crashes again within this time, it is not restarted. */
 const CRASH_LOOP_MS = 5000;
-/**
- * After a page dialog the browser raises its window. A window that is minimised during the dialog is minimised again
- * after this time.
- */
-const TO_FRONT_MS = 400;
 const CLOSE_AGAIN_MS = 200;
 
 /** The program's window: a browser of its own that shows the page and nothing else. */
@@ -72,7 +67,6 @@ export class BrowserWindow implements MainWindow {
   /** Once this is true, the window closes without a close request. */
   private closing = false;
   private restartedAt = 0;
-  private minimizeTimer: NodeJS.Timeout | undefined;
   /** Returns true to keep the window open. */
   private closeRequestHandler: () => boolean = () => false;
 
@@ -120,20 +114,12 @@ export class BrowserWindow implements MainWindow {
 
   show(): void {
     this.wantsShown = true;
-    clearTimeout(this.minimizeTimer);
     this.nativeWindow?.show();
   }
 
   hide(): void {
     this.wantsShown = false;
     this.nativeWindow?.hide();
-  }
-
-  minimize(): void {
-    this.nativeWindow?.minimize();
-    if (this.beforeUnloadDialog.isOpen) {
-      this.minimizeTimer = setTimeout(() => this.nativeWindow?.minimize(), TO_FRONT_MS);
-    }
   }
 
   close(): void {

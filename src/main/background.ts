@@ -1,24 +1,14 @@
 import { BRAND } from "../common/brand";
 import { errorText } from "../common/errors";
-import type { AppSettings } from "../common/records/settings";
-import type { Desktop, MainWindow, Tray } from "../desktop/desktop";
+import type { MainWindow, Tray } from "../desktop/desktop";
 import { type EngineContext, inBackground } from "../engine/context";
 
 const LEGACY_LOGIN_ITEM_NAME = "RU47 Dure";
 
 interface BackgroundOptions {
-  desktop: Desktop;
-  showMainWindow: () => void;
   quit: () => void;
-  settings: () => AppSettings;
-  saveSettings: (patch: Partial<AppSettings>) => void;
-  /** A text in the user's language. */
-  translate: EngineContext["translate"];
-  unreadCount: () => number;
-  /** The command that starts the program; null if it can't start at login. */
-  loginCommand: (() => string[]) | null;
-  /** An automated run shows no tray icon and no notifications. */
-  automated: boolean;
+  /** Arguments for the start at login. */
+  loginArguments: string[];
   keepsRunningWhenAutomated: boolean;
 }
 
@@ -30,19 +20,23 @@ export class Background {
   private isStopped = false;
   private tray: Tray | null = null;
 
-  constructor(private readonly options: BackgroundOptions) {}
+  constructor(
+    private readonly context: EngineContext,
+    private readonly options: BackgroundOptions,
+  ) {}
 
   /** Whether the program keeps running after its window is closed. */
   keepsRunning(): boolean {
-    if (this.options.automated && !this.options.keepsRunningWhenAutomated) return false;
+    if (this.context.deps.automated && !this.options.keepsRunningWhenAutomated) return false;
     if (this.tray && !this.tray.shown) return false;
-    return this.options.settings().notifications.keepRunning;
+    return this.settings.keepRunning;
   }
 
   /** Applies the settings for starting at login and for the tray icon. */
   applySettings(): void {
     this.applyLoginItem();
-    if (this.options.settings().notifications.keepRunning && !this.options.automated) this.ensureTray();
+    // An automated run shows no tray icon and no notifications.
+    if (this.settings.keepRunning && !this.context.deps.automated) this.ensureTray();
     else this.destroyTray();
   }
 
@@ -61,8 +55,9 @@ export class Background {
 
   refreshUnreadCount(): void {
     if (!this.tray) return;
-    const { unreadCount, translate } = this.options;
-    const n = unreadCount();
+    const { store, translate } = this.context;
+    const folders = store.listAccounts().flatMap(({ id }) => store.listFolders(id));
+    const n = folders.reduce((sum, { role, unreadCount }) => sum + (role === "inbox" ? unreadCount : 0), 0);
     this.tray.setTooltip(n === 0 ? BRAND : `${BRAND} · ${translate("tray.unread", { n })}`);
   }
 
@@ -72,12 +67,17 @@ export class Background {
     this.destroyTray();
   }
 
+  private get settings() {
+    return this.context.store.getSettings().notifications;
+  }
+
   private applyLoginItem(): void {
-    const { desktop, loginCommand, settings } = this.options;
-    if (!loginCommand) return;
+    const { desktop, canStartAtLogin } = this.context.deps;
+    if (!canStartAtLogin) return;
     try {
-      const enabled = settings().notifications.startAtLogin;
-      desktop.setLoginItem({ name: BRAND, enabled, command: [...loginCommand(), "--background"] });
+      const enabled = this.settings.startAtLogin;
+      const command = [...desktop.installer.loginCommand(), ...this.options.loginArguments, "--background"];
+      desktop.setLoginItem({ name: BRAND, enabled, command });
       desktop.setLoginItem({ name: LEGACY_LOGIN_ITEM_NAME, enabled: false, command: [] });
     } catch (error) {
       console.error("[main] login item:", errorText(error));
@@ -85,12 +85,13 @@ export class Background {
   }
 
   private ensureTray(): void {
-    const { desktop, showMainWindow, quit, translate } = this.options;
-    this.tray ??= desktop.createTray({ tooltip: BRAND, onClick: showMainWindow });
+    const { translate, deps } = this.context;
+    const onClick = () => deps.showWindow();
+    this.tray ??= deps.desktop.createTray({ tooltip: BRAND, onClick });
     this.tray.setMenu([
-      { label: translate("tray.open"), onClick: showMainWindow },
+      { label: translate("tray.open"), onClick },
       "separator",
-      { label: translate("tray.quit"), onClick: quit },
+      { label: translate("tray.quit"), onClick: this.options.quit },
     ]);
     this.refreshUnreadCount();
   }
@@ -102,12 +103,12 @@ export class Background {
 
   /** Tells the user, the first time only, that the program goes on running in the tray. */
   private hintOnce(): void {
-    const { settings, saveSettings, desktop, automated, translate } = this.options;
-    const { notifications } = settings();
-    if (notifications.trayHintShown) return;
-    saveSettings({ notifications: { ...notifications, trayHintShown: true } });
-    if (automated || !desktop.notifications.available()) return;
-    desktop.notifications.show({
+    const { store, translate, deps } = this.context;
+    const { notifications } = deps.desktop;
+    if (this.settings.trayHintShown) return;
+    store.setSettings({ notifications: { ...this.settings, trayHintShown: true } });
+    if (deps.automated || !notifications.available()) return;
+    notifications.show({
       title: translate("tray.hintTitle"),
       body: translate("tray.hintBody"),
       silent: true,

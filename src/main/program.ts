@@ -98,7 +98,11 @@ export class Program {
     telemetry.watchProcess();
     const paths = { attachmentsDir: join(env.userData, "data", "attachments"), userData: env.userData };
     this.context = new EngineContext(store, secrets, paths, emit, this.engineDeps(opened, telemetry));
-    this.background = this.createBackground();
+    this.background = new Background(this.context, {
+      quit: () => void this.quit(),
+      loginArguments: env.isUserDataGiven ? [`--user-data-dir=${resolve(env.userData)}`] : [],
+      keepsRunningWhenAutomated: env.keepsRunningWhenAutomated,
+    });
     const createLocalAi = createLocalAiFactory(desktop, store, env.localAi, appFolder);
     this.features = createFeatures(this.context, { createLocalAi, createPluginHost });
     this.engine = new MailEngine(this.context, [
@@ -116,12 +120,6 @@ export class Program {
 
   private threadScript(name: string): string {
     return join(this.options.appFolder, "dist", "core", `${name}.mjs`);
-  }
-
-  /** A development build may be gone or replaced by the next login. */
-  private get canStartAtLogin(): boolean {
-    const { development, automated } = this.options.env;
-    return !development && !automated;
   }
 
   private engineDeps({ store, secrets, remapPath }: OpenedStore, telemetry: Telemetry): EngineDeps {
@@ -144,7 +142,8 @@ export class Program {
         if (messageId) emit("notify:open", { messageId });
       },
       appVersion: APP_VERSION,
-      canStartAtLogin: this.canStartAtLogin,
+      // A development build may be gone or replaced by the next login.
+      canStartAtLogin: !env.development && !env.automated,
       development: env.development,
       telemetry,
       remapPath,
@@ -162,25 +161,6 @@ export class Program {
       testSavePath: env.testSavePath,
       noTranslucency: env.noTranslucency,
     };
-  }
-
-  private createBackground(): Background {
-    const { context } = this;
-    const { store } = context;
-    const { env, desktop } = this.options;
-    const dataFolder = env.isUserDataGiven ? [`--user-data-dir=${resolve(env.userData)}`] : [];
-    return new Background({
-      desktop,
-      showMainWindow: () => this.showMainWindow(),
-      quit: () => void this.quit(),
-      settings: () => store.getSettings(),
-      saveSettings: (patch) => store.setSettings(patch),
-      translate: context.translate,
-      unreadCount: () => this.countUnreadInboxMail(),
-      loginCommand: this.canStartAtLogin ? () => [...desktop.installer.loginCommand(), ...dataFolder] : null,
-      automated: env.automated,
-      keepsRunningWhenAutomated: env.keepsRunningWhenAutomated,
-    });
   }
 
   private startLogging(): void {
@@ -321,12 +301,6 @@ export class Program {
     const { resetTitle, resetMessage, resetDetail } = dbStartupStrings(locale);
     const text = { title: resetTitle, message: resetMessage, detail: resetDetail };
     dialogs.showMessage(text).catch((error) => console.error("[main]", error));
-  }
-
-  private countUnreadInboxMail(): number {
-    const { store } = this.context;
-    const folders = store.listAccounts().flatMap(({ id }) => store.listFolders(id));
-    return folders.reduce((sum, { role, unreadCount }) => sum + (role === "inbox" ? unreadCount : 0), 0);
   }
 
   /** Cached, since the log needs them for every line. */

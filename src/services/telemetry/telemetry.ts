@@ -3,7 +3,7 @@ import { technicalWords } from "../../core/redact/technicalWords";
 import type { PageLoss } from "../../desktop/desktop";
 import type { EngineService } from "../../engine/context";
 import { takeCrashDumps } from "./crashDumps";
-import { CrashService, readDestination, type TelemetryLevel } from "./crashService";
+import { CrashService, readDestination, type TelemetryEvent, type TelemetryLevel } from "./crashService";
 
 const ERROR_TIMEOUT_MS = 5000;
 const USAGE_TIMEOUT_MS = 2000;
@@ -54,7 +54,7 @@ export class Telemetry implements EngineService {
   }
 
   onPageLost({ cause }: PageLoss): void {
-    this.report({ type: "PageLost", text: cause, stack: "", level: "fatal", process: "renderer" });
+    this.report("renderer", { type: "PageLost", text: cause, level: "fatal" });
     this.handleDumps();
   }
 
@@ -65,20 +65,14 @@ export class Telemetry implements EngineService {
   }
 
   captureError(error: unknown, level: TelemetryLevel): void {
-    const { name, message, stack } = error instanceof Error ? error : new Error(String(error));
-    this.report({ type: name || "Error", text: technicalWords(message), stack, level, process: "main" });
+    const { name, message, stack = "" } = error instanceof Error ? error : new Error(String(error));
+    this.report("main", { type: name || "Error", text: technicalWords(message), stack, level });
   }
 
   /** Reports an uncaught error from the window. */
   reportWindowError({ message, stack }: { message?: string; stack?: string }): void {
     const text = technicalWords(String(message ?? ""));
-    this.report({
-      type: "RendererError",
-      text,
-      stack: String(stack ?? ""),
-      level: "error",
-      process: "renderer",
-    });
+    this.report("renderer", { type: "RendererError", text, stack: String(stack ?? ""), level: "error" });
   }
 
   /** Counts one use of a feature; the count is sent when the program quits, if at all. */
@@ -107,15 +101,8 @@ export class Telemetry implements EngineService {
     }
   }
 
-  private report(error: {
-    type: string;
-    text: string;
-    stack: string | undefined;
-    level: TelemetryLevel;
-    process: string;
-  }): void {
-    const { process, stack = "", ...crashEvent } = error;
+  private report(process: "main" | "renderer", event: TelemetryEvent): void {
     if (!this.service || !this.settings.crashReports || ++this.errorCount > ERRORS_MAX) return;
-    void this.service.post({ ...crashEvent, stack, tags: { process } }, ERROR_TIMEOUT_MS);
+    void this.service.post({ ...event, tags: { process } }, ERROR_TIMEOUT_MS);
   }
 }

@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { connect as connectPlain, isIP, type Socket } from "node:net";
 import { connect as connectTls } from "node:tls";
 import { isLoopbackHost } from "../../core/domains";
@@ -15,7 +16,7 @@ export interface SieveServer {
 
 interface SieveResponse {
   status: "OK" | "NO" | "BYE";
-  code: string | null;
+  /** The server's reason for refusing, with the response code. */
   text: string;
   /** The response lines before the status. */
   lines: string[];
@@ -58,18 +59,9 @@ export class ManageSieveClient {
 
   private async attachSocket(socket: Socket, event: "connect" | "secureConnect"): Promise<void> {
     this.socket = socket;
-    await new Promise<void>((resolve, reject) => {
-      const timeout = setTimeout(() => reject(new SieveTimeout()), this.server.timeoutMs);
-      const settle = (how: () => void) => () => {
-        clearTimeout(timeout);
-        how();
-      };
-      socket.once(event, settle(resolve));
-      socket.once("error", (error) => settle(() => reject(error))());
-      socket.once(
-        "close",
-        settle(() => reject(new Error("ManageSieve connection closed"))),
-      );
+    const signal = AbortSignal.timeout(this.server.timeoutMs);
+    await once(socket, event, { signal }).catch((error) => {
+      throw signal.aborted ? new SieveTimeout() : error;
     });
     // A new reader also drops data received before a TLS upgrade, which could have been injected.
     this.reader = new SocketReader(socket, this.server.timeoutMs);
@@ -127,14 +119,8 @@ export class ManageSieveClient {
       const line = await this.readLine();
       const status = STATUS.exec(line)?.[1];
       if (status) {
-        const tokens = tokenize(line.slice(status.length));
-        const code = tokens[0]?.startsWith("(") ? tokens.shift()!.slice(1, -1) : null;
-        return {
-          status: status.toUpperCase() as SieveResponse["status"],
-          code,
-          text: tokens.join(" "),
-          lines,
-        };
+        const text = line.slice(status.length).trim();
+        return { status: status.toUpperCase() as SieveResponse["status"], text, lines };
       }
       lines.push(line);
     }

@@ -5,7 +5,7 @@ import type { MailDb } from "../../../core/mailDb";
 import { readJson } from "../../../core/readResponse";
 import type { SecretStore } from "../../../core/secrets/secretStore";
 import type { Desktop, SignInResult } from "../../../desktop/desktop";
-import type { IdentityService, SignInRequest } from "../api/signIn";
+import type { SignInRequest } from "../api/signIn";
 import { AccountTokens, tokenResponseSchema } from "./tokens";
 
 /** The name under which the sign-in window stores its cookies. */
@@ -32,7 +32,7 @@ interface ServiceResponse {
  * The user's account with the maker. Mail never needs it; plug-ins do, to follow the user to other computers and to
  * sign in to the maker's other programs.
  */
-export class PluginAccount implements IdentityService {
+export class PluginAccount {
   syncError: string | null = null;
   lastSyncAt: string | null = null;
   /** The account's plug-ins that could be installed on this computer. */
@@ -125,6 +125,7 @@ export class PluginAccount implements IdentityService {
     throw new Refusal("signed-out");
   }
 
+  /** Whether this is the sign-in page of the maker's identity service. */
   isAuthorizePage(address: string): boolean {
     const { identityUrl } = this.options;
     if (!URL.canParse(address) || !URL.canParse(identityUrl)) return false;

@@ -1,21 +1,15 @@
 import { z } from "zod";
-import { RPC_ERRORS, type RpcHookResult } from "../../../common/plugins/messages";
+import { RPC_ERRORS } from "../../../common/plugins/messages";
 import { RateLimit } from "../../../common/plugins/rateLimit";
 import type { AiBridge } from "../../../common/records/pluginAi";
 import type { PluginRecord } from "../../../common/records/plugins";
+import type { Hooks } from "../host/hooks";
 import { denied, type HostMethods, method, RpcFailure } from "./method";
 import { anything, parameters, text, truncatedText } from "./parameters";
 
 const TOOL_TIMEOUT_MS = 30_000;
 
-type AskPlugin = (
-  plugin: PluginRecord,
-  hook: string,
-  payload: unknown,
-  timeoutMs: number,
-) => Promise<RpcHookResult>;
-
-export function aiMethods(ai: AiBridge, ask: AskPlugin): HostMethods {
+export function aiMethods(ai: AiBridge, hooks: Hooks): HostMethods {
   const paidRequests = new RateLimit();
 
   /** Every method that sends something to a model must call this first: the user pays for it. */
@@ -58,7 +52,7 @@ export function aiMethods(ai: AiBridge, ask: AskPlugin): HostMethods {
           pluginId: plugin.id,
           tool: { name, description, parameters: parameters ?? { type: "object", properties: {} } },
           async invoke(args) {
-            const { result, error } = await ask(plugin, `aiTool:${name}`, { args }, TOOL_TIMEOUT_MS);
+            const { result, error } = await hooks.ask(plugin.id, `aiTool:${name}`, { args }, TOOL_TIMEOUT_MS);
             if (error) throw new Error(error.message);
             return result;
           },

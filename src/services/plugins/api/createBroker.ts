@@ -1,4 +1,3 @@
-import { appendFileSync } from "node:fs";
 import type { EngineContext } from "../../../engine/context";
 import type { PluginAccount } from "../account/account";
 import type { PluginFailures } from "../host/failures";
@@ -34,27 +33,14 @@ export function createBroker(
   dependencies: PluginDependencies,
   services: ApiServices,
 ): Broker {
-  const { store, secrets, notifier } = context;
-  const { desktop } = context.deps;
+  const { store, secrets, deps } = context;
   const { installed, hooks, failures, account, onValueChanged } = services;
-  // Only automated tests set these. Files are then saved to `saveFolder` without a dialog.
-  const { openExternalLog, saveFolder, testServers, allowLoopbackUnsubscribe = false } = settings;
-  const desktopActions = new DesktopActions({
-    dialogs: desktop.dialogs,
-    openUrl(address) {
-      if (openExternalLog) appendFileSync(openExternalLog, `${JSON.stringify({ url: address })}\n`);
-      else desktop.openUrl(address);
-    },
-    notify: (title, body) => notifier.show(title, body),
-    saveFolder: saveFolder ?? null,
-  });
+  // Only automated tests set these.
+  const { testServers, allowLoopbackUnsubscribe = false } = settings;
+  const desktopActions = new DesktopActions(context, settings);
 
   return new Broker(
-    hostMethods({
-      info: (plugin) => installed.hostInfo(plugin),
-      reportError: (...report) => failures.pageFailed(...report),
-      testServers: testServers ? parseTestServers(testServers) : null,
-    }),
+    hostMethods(installed, failures, testServers ? parseTestServers(testServers) : null),
     storageMethods(store, onValueChanged),
     secretsMethods(secrets),
     mailMethods(context, desktopActions, allowLoopbackUnsubscribe),
@@ -62,9 +48,7 @@ export function createBroker(
     trackingMethods(dependencies),
     composeMethods,
     uiMethods(desktopActions, (command) => installed.addCommand(command)),
-    aiMethods(dependencies.ai, (plugin, hook, payload, timeoutMs) =>
-      hooks.ask(plugin.id, hook, payload, timeoutMs),
-    ),
-    signInMethods(desktop, account),
+    aiMethods(dependencies.ai, hooks),
+    signInMethods(deps.desktop, account),
   );
 }

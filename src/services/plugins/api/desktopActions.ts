@@ -1,17 +1,11 @@
+import { appendFileSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { RateLimit } from "../../../common/plugins/rateLimit";
 import type { PluginRecord } from "../../../common/records/plugins";
-import type { Desktop } from "../../../desktop/desktop";
+import type { EngineContext } from "../../../engine/context";
+import type { PluginSettings } from "../options";
 import { type Caller, notAvailable } from "./method";
-
-interface OutsideServices {
-  dialogs: Pick<Desktop["dialogs"], "chooseSavePath">;
-  openUrl(address: string): void;
-  notify(title: string, body: string): void;
-  /** Where an automated run saves files without asking. */
-  saveFolder: string | null;
-}
 
 /**
  * Opens things outside the window for plug-ins: the browser, notifications, the system's dialogs. A few per
@@ -21,16 +15,21 @@ export class DesktopActions {
   private readonly limit = new RateLimit();
   private dialogIsOpen = false;
 
-  constructor(private readonly services: OutsideServices) {}
+  constructor(
+    private readonly context: EngineContext,
+    private readonly settings: PluginSettings,
+  ) {}
 
   openLink(address: string, { plugin }: Pick<Caller, "plugin">): void {
     this.enforceRateLimit(plugin);
-    this.services.openUrl(address);
+    const { openExternalLog } = this.settings;
+    if (openExternalLog) appendFileSync(openExternalLog, `${JSON.stringify({ url: address })}\n`);
+    else this.context.deps.desktop.openUrl(address);
   }
 
   notify(plugin: PluginRecord, title: string, body: string): void {
     this.enforceRateLimit(plugin);
-    this.services.notify(`${plugin.manifest.name}: ${title}`, body);
+    this.context.notifier.show(`${plugin.manifest.name}: ${title}`, body);
   }
 
   async saveFile(plugin: PluginRecord, name: string, bytes: Uint8Array) {
@@ -42,11 +41,12 @@ export class DesktopActions {
   }
 
   private async chooseFile(plugin: PluginRecord, name: string): Promise<string | null> {
-    const { saveFolder, dialogs } = this.services;
+    const { saveFolder } = this.settings;
     if (saveFolder) return join(saveFolder, name);
     if (this.dialogIsOpen) throw notAvailable("another dialog is open");
     this.dialogIsOpen = true;
     try {
+      const { dialogs } = this.context.deps.desktop;
       return await dialogs.chooseSavePath({ name, title: `${plugin.manifest.name}: save file` });
     } finally {
       this.dialogIsOpen = false;

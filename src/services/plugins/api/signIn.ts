@@ -2,6 +2,7 @@ import { RPC_ERRORS } from "../../../common/plugins/messages";
 import type { PluginRecord } from "../../../common/records/plugins";
 import { MINUTE_MS } from "../../../common/time";
 import type { Desktop, SignInResult } from "../../../desktop/desktop";
+import type { PluginAccount } from "../account/account";
 import { type Caller, type HostMethods, invalid, method, notAvailable, RpcFailure } from "./method";
 import { requireAllowedUrl } from "./networkAccess";
 import { clampedInteger, parameters, text } from "./parameters";
@@ -16,12 +17,6 @@ const signInParameters = (name: string) =>
     timeoutMs: clampedInteger(MINUTE_MS / 2, 15 * MINUTE_MS, 5 * MINUTE_MS),
   });
 
-/** The maker's identity service: its sign-in page, and the window that is already signed in there. */
-export interface IdentityService {
-  isAuthorizePage(address: string): boolean;
-  authorize(plugin: PluginRecord, request: SignInRequest): Promise<SignInResult>;
-}
-
 export interface SignInRequest {
   url: string;
   redirectUrl: string;
@@ -29,7 +24,7 @@ export interface SignInRequest {
 }
 
 /** Sign-ins of plug-ins in windows of their own, one at a time for each. */
-export function signInMethods(desktop: Pick<Desktop, "openSignIn">, identity: IdentityService): HostMethods {
+export function signInMethods(desktop: Pick<Desktop, "openSignIn">, account: PluginAccount): HostMethods {
   const pluginsSigningIn = new Set<string>();
 
   async function runOneAtATime({ id }: PluginRecord, signIn: () => Promise<SignInResult>) {
@@ -74,7 +69,7 @@ export function signInMethods(desktop: Pick<Desktop, "openSignIn">, identity: Id
       "afterClick",
       signInParameters("account.authorize"),
       ({ url, redirectUri, timeoutMs }, caller) => {
-        if (!identity.isAuthorizePage(url)) {
+        if (!account.isAuthorizePage(url)) {
           const message = "url must be Kestro Vandu ID's /authorize page";
           throw new RpcFailure(RPC_ERRORS.DOMAIN_NOT_ALLOWED, message);
         }
@@ -88,7 +83,7 @@ export function signInMethods(desktop: Pick<Desktop, "openSignIn">, identity: Id
           throw invalid("redirectUri must be the redirect_uri of the authorize URL");
         }
         const request = { url, redirectUrl: redirectUri, timeoutMs };
-        return runOneAtATime(caller.plugin, () => identity.authorize(caller.plugin, request));
+        return runOneAtATime(caller.plugin, () => account.authorize(caller.plugin, request));
       },
     ),
   };

@@ -57,15 +57,15 @@ async function watchLoginSession(system: DBus, setLocked: (locked: boolean) => v
 
 /** Whether the machine has a default route, by IPv4 or IPv6. */
 export function isOnline(): boolean {
-  return hasDefaultRoute("/proc/net/route", 1, /^0+$/) || hasDefaultRoute("/proc/net/ipv6_route", 0, /^0+$/);
+  return hasDefaultRoute("/proc/net/route", 1) || hasDefaultRoute("/proc/net/ipv6_route", 0);
 }
 
-function hasDefaultRoute(file: string, column: number, everywhere: RegExp): boolean {
+function hasDefaultRoute(file: string, column: number): boolean {
   try {
     return readFileSync(file, "utf8")
       .split("\n")
       .map((line) => line.split(/\s+/))
-      .some((fields) => everywhere.test(fields[column] ?? "") && !fields.includes("lo"));
+      .some((fields) => /^0+$/.test(fields[column] ?? "") && !fields.includes("lo"));
   } catch {
     return false;
   }

@@ -16,6 +16,8 @@ import { type RedactionContext, redact } from "../../core/redact/redact";
 type LogLevel = "info" | "warn" | "error";
 
 const MESSAGE_MAX = 1000;
+/** The current file included. */
+const FILES_MAX = 3;
 /** One character over the redactor's limit, so that the redactor drops the word that was cut in half. */
 const READ_MAX = 2001;
 const OWNER_ONLY = 0o600;
@@ -25,8 +27,6 @@ const toLoggable = (value: unknown) =>
 
 interface RotatingLogOptions {
   maxBytes?: number;
-  /** Files kept, the current one included. */
-  maxFiles?: number;
   /** The values that no entry may show, such as passwords and the user's addresses. */
   context?: () => RedactionContext;
   now?: () => Date;
@@ -36,7 +36,6 @@ interface RotatingLogOptions {
 export class RotatingLog {
   private readonly file: string;
   private readonly maxBytes: number;
-  private readonly maxFiles: number;
   private readonly now: () => Date;
   private context: () => RedactionContext;
   private size = -1;
@@ -48,7 +47,6 @@ export class RotatingLog {
   ) {
     this.file = join(dir, "nuvelo-mail.log");
     this.maxBytes = options.maxBytes ?? 2 * 1024 * 1024;
-    this.maxFiles = Math.max(1, options.maxFiles ?? 3);
     this.context = options.context ?? (() => ({}));
     this.now = options.now ?? (() => new Date());
   }
@@ -77,7 +75,7 @@ export class RotatingLog {
   /** The newest lines, oldest first. */
   tail(count: number): string[] {
     const lines: string[] = [];
-    for (let n = 0; n < this.maxFiles && lines.length < count; n++) {
+    for (let n = 0; n < FILES_MAX && lines.length < count; n++) {
       try {
         const found = readFileSync(this.nthFile(n), "utf8").split("\n").filter(Boolean);
         lines.unshift(...found.slice(-(count - lines.length)));
@@ -129,14 +127,14 @@ export class RotatingLog {
   /** Earlier versions left the files readable for everybody. */
   private adoptFiles(): void {
     this.size = existsSync(this.file) ? statSync(this.file).size : 0;
-    for (let n = 0; n < this.maxFiles; n++) {
+    for (let n = 0; n < FILES_MAX; n++) {
       if (existsSync(this.nthFile(n))) chmodSync(this.nthFile(n), OWNER_ONLY);
     }
   }
 
   private rotate(): void {
-    rmSync(this.nthFile(this.maxFiles - 1), { force: true });
-    for (let n = this.maxFiles - 2; n >= 0; n--) {
+    rmSync(this.nthFile(FILES_MAX - 1), { force: true });
+    for (let n = FILES_MAX - 2; n >= 0; n--) {
       if (existsSync(this.nthFile(n))) renameSync(this.nthFile(n), this.nthFile(n + 1));
     }
     this.size = 0;

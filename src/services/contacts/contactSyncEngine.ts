@@ -59,11 +59,11 @@ export class ContactSyncEngine {
 
   constructor(private readonly deps: ContactSyncDeps) {}
 
-  start(listAccounts: () => Account[], { firstDelayMs = FIRST_DELAY_MS, checkMs = CHECK_MS } = {}): void {
+  start(listAccounts: () => Account[]): void {
     this.stop();
     this.isStopped = false;
     const check = () => this.syncDueAccounts(listAccounts());
-    this.timers = [setTimeout(check, firstDelayMs), setInterval(check, checkMs)];
+    this.timers = [setTimeout(check, FIRST_DELAY_MS), setInterval(check, CHECK_MS)];
     for (const timer of this.timers) timer.unref();
   }
 

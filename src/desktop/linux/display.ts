@@ -118,9 +118,8 @@ export class Display {
 
   async isMapped(window: number): Promise<boolean> {
     try {
-      return (
-        (await ask<{ mapState: number }>((reply) => this.x.GetWindowAttributes(window, reply))).mapState > 0
-      );
+      const found = await ask<{ mapState: number }>((reply) => this.x.GetWindowAttributes(window, reply));
+      return found.mapState > 0;
     } catch {
       return false;
     }
@@ -137,17 +136,9 @@ export class Display {
   /** Takes the window off the screen. The second message tells the window manager that this is on purpose. */
   withdraw(window: number): void {
     this.x.UnmapWindow(window);
-    this.x.SendEvent(
-      this.root,
-      0,
-      this.x.eventMask.SubstructureRedirect! | this.x.eventMask.SubstructureNotify!,
-      {
-        name: "UnmapNotify",
-        event: this.root,
-        wid: window,
-        fromConfigure: false,
-      },
-    );
+    const { SubstructureRedirect, SubstructureNotify } = this.x.eventMask;
+    const message = { name: "UnmapNotify", event: this.root, wid: window, fromConfigure: false };
+    this.x.SendEvent(this.root, 0, SubstructureRedirect! | SubstructureNotify!, message);
   }
 
   /** Covers a window with one colour, whatever its owner draws. Returns a function that uncovers it. */

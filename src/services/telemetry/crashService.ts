@@ -57,12 +57,8 @@ export class CrashService {
   /** Resolves whether or not the event arrived. */
   async post(crashEvent: TelemetryEvent, timeoutMs: number): Promise<void> {
     const headers = { "content-type": "application/x-sentry-envelope" };
-    await send(
-      `${this.endpoint("envelope")}&sentry_version=7`,
-      headers,
-      this.buildEnvelope(crashEvent),
-      timeoutMs,
-    );
+    const url = `${this.endpoint("envelope")}&sentry_version=7`;
+    await send(url, headers, this.buildEnvelope(crashEvent), timeoutMs);
   }
 
   async postDump(dump: Uint8Array<ArrayBuffer>, timeoutMs: number): Promise<void> {

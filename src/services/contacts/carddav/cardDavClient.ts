@@ -16,16 +16,14 @@ const CARDS_BATCH = 50;
 /** The limit for a whole book. */
 const CARDS_MAX = 200_000;
 
-export interface AddressBookInfo {
-  href: string;
-  ctag: string | null;
-  syncToken: string | null;
-  supportsSync: boolean;
-}
-
 export interface BookSyncState {
   syncToken: string | null;
   ctag: string | null;
+}
+
+export interface AddressBookInfo extends BookSyncState {
+  href: string;
+  supportsSync: boolean;
 }
 
 /** The changes to a book; `wanted` names the cards to fetch. */
@@ -35,15 +33,13 @@ export interface BookChanges extends BookSyncState {
   deletes: string[];
 }
 
-export interface FetchedCard {
-  href: string;
-  etag: string | null;
-  vcard: string;
-}
-
 interface ListedCard {
   href: string;
   etag: string | null;
+}
+
+export interface FetchedCard extends ListedCard {
+  vcard: string;
 }
 
 interface SyncCollectionResult {

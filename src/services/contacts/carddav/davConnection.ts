@@ -61,19 +61,16 @@ export class DavConnection {
     let address = new URL(url);
     for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
       const response = await this.send(method, address, body, depth);
-      if (!REDIRECTS.includes(response.status)) {
+      const { status } = response;
+      if (!REDIRECTS.includes(status)) {
         if (!this.options.isTrustedHost(address.hostname))
           throw await this.untrustedFailure(address, response);
-        if (BUSY.includes(response.status)) throw new ContactsApiError("CardDAV", response.status);
-        return {
-          status: response.status,
-          url: address.href,
-          text: await readText(response, RESPONSE_BYTES_MAX),
-        };
+        if (BUSY.includes(status)) throw new ContactsApiError("CardDAV", status);
+        return { status, url: address.href, text: await readText(response, RESPONSE_BYTES_MAX) };
       }
       await response.body?.cancel();
       const location = response.headers.get("location");
-      if (!location) return { status: response.status, url: address.href, text: "" };
+      if (!location) return { status, url: address.href, text: "" };
       address = new URL(location, address);
     }
     throw new Error("CardDAV: too many redirects");
@@ -148,12 +145,8 @@ export class DavConnection {
   }
 
   async propfind(url: string, props: string, depth: "0" | "1"): Promise<MultistatusReply> {
-    const response = await this.requestMultistatus(
-      "PROPFIND",
-      url,
-      davBody("d:propfind", `<d:prop>${props}</d:prop>`),
-      depth,
-    );
+    const body = davBody("d:propfind", `<d:prop>${props}</d:prop>`);
+    const response = await this.requestMultistatus("PROPFIND", url, body, depth);
     if (response.status === 401 || response.status === 403) throw new CardDavAuthError();
     return response;
   }

@@ -166,7 +166,7 @@ export interface PageScreenshot {
   ): Promise<EncodedPicture>;
 }
 
-interface EncodedPicture {
+export interface EncodedPicture {
   bytes: Uint8Array;
   width: number;
   height: number;

@@ -1,14 +1,11 @@
-import type { PageScreenshot } from "../../desktop/desktop";
+import type { EncodedPicture, PageScreenshot } from "../../desktop/desktop";
 import { SCREENSHOT_BYTES_MAX } from "./postReport";
 
 const WIDTH_MAX = 1600;
 const SMALL_WIDTH = 1000;
 
-export interface Screenshot {
+export interface Screenshot extends EncodedPicture {
   type: "image/png" | "image/jpeg";
-  bytes: Uint8Array;
-  width: number;
-  height: number;
 }
 
 /** The first encoding of the screenshot that is small enough to send. */

@@ -94,6 +94,8 @@ export interface WindowEvents {
   pageLost: (loss: PageLoss) => void;
   /** The page was held up for seconds, and answers again. */
   pageDelayed: (delay: PageDelay) => void;
+  /** The user has right-clicked in an editable field of the page. */
+  editableRightClick: (click: EditingMenuInfo) => void;
   closed: () => void;
 }
 
@@ -136,8 +138,6 @@ export interface MainWindow {
   /** While this is on, a page that doesn't answer is covered with the background colour. */
   coverWhenUnresponsive(isOn: boolean): void;
   capture(): Promise<PageScreenshot | null>;
-  /** Right-clicks in editable fields of the page. */
-  onEditableRightClick(listener: (click: EditingMenuInfo) => void): Unsubscribe;
   replaceMisspelling(word: string): void;
   edit(action: EditingAction): void;
 }

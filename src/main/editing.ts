@@ -27,7 +27,7 @@ export function setUpTextFields(window: MainWindow, { spelling }: Desktop, emit:
   const offered = spelling.availableLanguages();
   const languages = WANTED_LANGUAGES.filter((language) => offered.includes(language));
   if (languages.length > 0) spelling.setLanguages(languages);
-  window.onEditableRightClick((click) =>
+  window.on("editableRightClick", (click) =>
     emit("editing:menu", { ...click, suggestions: click.suggestions.slice(0, 6) }),
   );
 }

@@ -329,7 +329,7 @@ test("a right-click in a field reports the misspelt word and can replace it", as
   // Preload the dictionaries: a menu only waits briefly, and a busy machine loads them slowly.
   await eventually(() => (desktop.spelling as SpellChecker).suggest("recieve"));
   const clicks: unknown[] = [];
-  const stop = window.onEditableRightClick((click) => clicks.push(click));
+  const stop = window.on("editableRightClick", (click) => clicks.push(click));
   const at = await inPage<{ x: number; y: number }>(`(() => {
     document.body.innerHTML = '<p contenteditable id=field style="font-size:30px">Please recieve it</p>';
     const range = document.createRange();

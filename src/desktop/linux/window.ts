@@ -53,9 +53,7 @@ export class BrowserWindow implements MainWindow {
   destroyed = false;
   failure = "";
   background: string;
-  private readonly signals = new Emitter<
-    WindowEvents & { editableClick: (click: EditingMenuInfo) => void }
-  >();
+  private readonly signals = new Emitter<WindowEvents>();
   private readonly pagePort: DevToolsPort;
   private readonly health: PageHealth;
   private readonly cover: PageCover;
@@ -105,7 +103,7 @@ export class BrowserWindow implements MainWindow {
   }
 
   on<K extends keyof WindowEvents>(signal: K, listener: WindowEvents[K]): Unsubscribe {
-    return this.signals.on(signal, listener as never);
+    return this.signals.on(signal, listener);
   }
 
   onCloseRequest(closeRequestHandler: () => boolean): void {
@@ -173,10 +171,6 @@ export class BrowserWindow implements MainWindow {
   async browserVersion(): Promise<string> {
     const version = await this.browser?.devTools.browserSession.send("Browser.getVersion").catch(() => null);
     return version?.product.replace("/", " ") ?? "";
-  }
-
-  onEditableRightClick(listener: (click: EditingMenuInfo) => void): Unsubscribe {
-    return this.signals.on("editableClick", listener);
   }
 
   replaceMisspelling(word: string): void {
@@ -263,7 +257,7 @@ export class BrowserWindow implements MainWindow {
     }
     const { word, ...click } = event;
     const suggestions = word ? await this.host.suggest(word) : null;
-    this.signals.emit("editableClick", {
+    this.signals.emit("editableRightClick", {
       ...click,
       misspelledWord: suggestions ? word : "",
       suggestions: suggestions ?? [],

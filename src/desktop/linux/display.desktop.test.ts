@@ -16,7 +16,8 @@ test("without the screen-saver extension, the idle time counts from the last inp
     await screen.stop();
   });
   const minimum = { width: 100, height: 100 };
-  const frame = new NativeWindow(display, { pid: () => window.pid, minimum, icon: [], automated: false });
+  const host = { display, icon: [], automated: false };
+  const frame = new NativeWindow(host, { pid: () => window.pid, minimum });
   frame.show();
   await expect.poll(() => display.idleSeconds).toBeGreaterThanOrEqual(2);
   const idleAfterKey = () => {

@@ -4,6 +4,7 @@ import type { WindowEvents } from "../desktop";
 import type { DevToolsSession } from "./devtools";
 import type { Display } from "./display";
 import { findWindow } from "./findWindow";
+import type { PageWindowHost } from "./pageWindow";
 
 /** The physical key code, which is the same in every layout. */
 const ESCAPE = 9;
@@ -27,24 +28,24 @@ export class NativeWindow {
   /** The window manager's states, such as maximised, from before the window was hidden. */
   private lastStates: number[] = [];
   private screen = { scale: 1, width: Infinity, height: Infinity };
+  private readonly display: Display;
   private readonly stopListening: () => void;
   private readonly stopSearch: () => void;
 
   constructor(
-    private readonly display: Display,
+    private readonly host: Pick<PageWindowHost, "display" | "icon" | "automated">,
     private readonly options: {
       pid: () => number | undefined;
       minimum: { width: number; height: number };
-      icon: number[];
-      automated: boolean;
       /** Replaces every title that the page gives itself. */
       title?: () => string;
       /** Escape was pressed in a window whose page can't report it. */
       onEscape?: () => void;
     },
   ) {
-    this.stopListening = display.onEvent((event) => void this.handle(event));
-    this.stopSearch = findWindow(display, options.pid, (id) => void this.adopt(id));
+    this.display = host.display;
+    this.stopListening = this.display.onEvent((event) => void this.handle(event));
+    this.stopSearch = findWindow(this.display, options.pid, (id) => void this.adopt(id));
   }
 
   show(): void {
@@ -71,12 +72,12 @@ export class NativeWindow {
   private showNow(id: number): void {
     if (this.state === "hidden") {
       this.display.setState(id, this.lastStates);
-      if (this.options.automated) this.display.moveOffScreen(id);
+      if (this.host.automated) this.display.moveOffScreen(id);
       this.display.mapWindow(id);
       this.inFlight = "show";
     }
     // This also brings a visible window to the front.
-    if (!this.options.automated) this.display.activate(id);
+    if (!this.host.automated) this.display.activate(id);
   }
 
   private hideNow(id: number): void {
@@ -147,7 +148,7 @@ export class NativeWindow {
   }
 
   private async restoreIcon(): Promise<void> {
-    const { icon } = this.options;
+    const { icon } = this.host;
     const [width] = await this.display.readNumbers(this.id!, "_NET_WM_ICON");
     if (icon.length > 0 && width !== icon[0]) this.display.setIcon(this.id!, icon);
   }

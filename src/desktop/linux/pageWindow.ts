@@ -15,8 +15,8 @@ export interface PageWindowHost {
 /** The browser's print dialog, which it reports as a window. Pages can't open this address. */
 export const PRINT_PREVIEW_URL = "chrome://print/";
 
-/** Connects to the browser's first page. */
-export async function attachPage(tools: DevTools): Promise<{ session: DevToolsSession; targetId: string }> {
+/** Connects to the browser's first page. Other windows are closed as they open, and `openUrl` gets their addresses. */
+export async function attachPage(tools: DevTools, openUrl = (_address: string) => {}) {
   const { browserSession } = tools;
   const { targetId } = await new Promise<{ targetId: string }>((resolve, reject) => {
     browserSession.on(
@@ -26,6 +26,7 @@ export async function attachPage(tools: DevTools): Promise<{ session: DevToolsSe
     browserSession.send("Target.setDiscoverTargets", { discover: true }).catch(reject);
   });
   const { sessionId } = await browserSession.send("Target.attachToTarget", { targetId, flatten: true });
+  refuseNewWindows(browserSession, targetId, openUrl);
   return { session: tools.session(sessionId), targetId };
 }
 
@@ -36,9 +37,8 @@ export async function paintBackground(session: DevToolsSession, colour: string):
   await session.send("Emulation.setDefaultBackgroundColorOverride", { color }).catch(() => {});
 }
 
-/** Immediately closes any window that a page opens. Its address may open in the user's browser instead. */
-export function refuseNewWindows(
-  { browserSession }: DevTools,
+function refuseNewWindows(
+  browserSession: DevToolsSession,
   ownTargetId: string,
   openUrl: (address: string) => void,
 ): void {

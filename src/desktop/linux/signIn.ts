@@ -3,7 +3,7 @@ import type { SignInOptions, SignInResult } from "../desktop";
 import { type Browser, startBrowser } from "./browser";
 import type { DevToolsSession } from "./devtools";
 import { NativeWindow } from "./nativeWindow";
-import { attachPage, type PageWindowHost, refuseNewWindows } from "./pageWindow";
+import { attachPage, type PageWindowHost } from "./pageWindow";
 
 /** How long the window may wait for its page before it shows without one. */
 const ARRIVAL_MAX_MS = 3000;
@@ -64,11 +64,9 @@ class SignInWindow {
     private readonly options: SignInOptions,
   ) {
     this.shownHost = hostOf(options.url);
-    this.nativeWindow = new NativeWindow(host.display, {
+    this.nativeWindow = new NativeWindow(host, {
       pid: () => this.browser.process.pid,
       minimum: { width: 320, height: 320 },
-      icon: host.icon,
-      automated: host.automated,
       title: () => `${options.titlePrefix} (${this.shownHost})`,
     });
     this.browser = startBrowser({
@@ -99,8 +97,7 @@ class SignInWindow {
 
   private async load(): Promise<void> {
     const { devTools } = this.browser;
-    const { session, targetId } = await attachPage(devTools);
-    refuseNewWindows(devTools, targetId, () => {});
+    const { session } = await attachPage(devTools);
     await this.nativeWindow.scaleMinimumSize(session);
     this.watchForRedirect(session);
     this.showWhenArrived(session);

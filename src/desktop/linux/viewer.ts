@@ -5,13 +5,7 @@ import type { PageResponse, SecondaryWindow, Unsubscribe, ViewerOptions } from "
 import { type Browser, startBrowser } from "./browser";
 import type { DevToolsSession } from "./devtools";
 import { NativeWindow } from "./nativeWindow";
-import {
-  attachPage,
-  type PageWindowHost,
-  PRINT_PREVIEW_URL,
-  paintBackground,
-  refuseNewWindows,
-} from "./pageWindow";
+import { attachPage, type PageWindowHost, PRINT_PREVIEW_URL, paintBackground } from "./pageWindow";
 import { interceptRequests } from "./requests";
 
 /** A port that nothing listens on. */
@@ -37,11 +31,9 @@ export class ViewerWindow implements SecondaryWindow {
     // The profile contains the file's name. What is beside the copy's folder is deleted with it, even after a crash.
     this.profile = mkdtempSync(join(dirname(options.path), "../viewer-"));
     this.address = `${ORIGIN}/file/${encodeURIComponent(basename(options.path))}`;
-    this.nativeWindow = new NativeWindow(host.display, {
+    this.nativeWindow = new NativeWindow(host, {
       pid: () => this.browser.process.pid,
       minimum: { width: 480, height: 360 },
-      icon: host.icon,
-      automated: host.automated,
       title: () => options.title,
       // Like the window's close button, which asks first if a form has been filled in.
       onEscape: () => void this.page?.send("Page.close").catch(() => {}),
@@ -78,9 +70,8 @@ export class ViewerWindow implements SecondaryWindow {
   }
 
   private async load(): Promise<void> {
-    const { session, targetId } = await attachPage(this.browser.devTools);
+    const { session } = await attachPage(this.browser.devTools, this.host.openUrl);
     this.page = session;
-    refuseNewWindows(this.browser.devTools, targetId, this.host.openUrl);
     this.watchPrintDialog();
     session.on("Page.loadEventFired", () => this.wantsShown && this.nativeWindow.show());
     await Promise.all([

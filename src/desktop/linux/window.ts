@@ -19,7 +19,7 @@ import { PageCover } from "./pageCover";
 import { PageHealth } from "./pageHealth";
 import { FRAME_SCRIPTS, PAGE_SCRIPT, WINDOW_BINDING } from "./pageScripts";
 import { PAGE_ORIGIN, type PageServer } from "./pageServer";
-import { attachPage, type PageWindowHost, paintBackground, refuseNewWindows } from "./pageWindow";
+import { attachPage, type PageWindowHost, paintBackground } from "./pageWindow";
 import { DevToolsPort } from "./port";
 import { interceptRequests, type RequestHandler } from "./requests";
 import { takeScreenshot } from "./screenshot";
@@ -184,11 +184,9 @@ export class BrowserWindow implements MainWindow {
 
   private openBrowser(): void {
     const { minWidth, minHeight } = this.options;
-    const nativeWindow = new NativeWindow(this.host.display, {
+    const nativeWindow = new NativeWindow(this.host, {
       pid: () => this.browser?.process.pid,
       minimum: { width: minWidth, height: minHeight },
-      icon: this.host.icon,
-      automated: this.host.automated,
     });
     this.nativeWindow = nativeWindow;
     for (const signal of ["show", "hide", "minimize", "restore", "focus", "blur"] as const) {
@@ -205,9 +203,8 @@ export class BrowserWindow implements MainWindow {
 
   private async setUpPage(browser: Browser): Promise<void> {
     const { devTools } = browser;
-    const { session, targetId } = await attachPage(devTools);
     // The page hands its own links to the core. A new window comes from a plug-in, which may not open any address.
-    refuseNewWindows(devTools, targetId, () => {});
+    const { session, targetId } = await attachPage(devTools);
     this.session = session;
     this.beforeUnloadDialog.attach(session, targetId);
     this.health.watch(browser, session, targetId);

@@ -4,20 +4,18 @@ const BATCH_EVENTS = 200;
 const EVENTS_MAX = 500;
 const COUNT_MAX = 1000;
 
-const kinds = [
-  "install",
-  "update",
-  "uninstall",
-  "enable",
-  "disable",
-  "error",
-  "timeout",
+export type PluginStatsKind =
+  | "install"
+  | "update"
+  | "uninstall"
+  | "enable"
+  | "disable"
+  | "error"
+  | "timeout"
   // Switched off by this program because of its failures.
-  "autodisable",
+  | "autodisable"
   // Stopped because the registry has withdrawn this version.
-  "killed",
-] as const;
-export type PluginStatsKind = (typeof kinds)[number];
+  | "killed";
 
 const storedEvent = z.object({
   id: z.string(),

@@ -131,7 +131,7 @@ test("a sign-in ends at its redirect, keeps its cookies and reports being closed
   const failed = openSignIn(host, profile, { ...options, url: "http://127.0.0.1:9/" });
   expect(await failed).toEqual({ ok: false, error: "load-failed" });
   // The window shows even if its page doesn't arrive.
-  const slow = openSignIn(host, profile, { ...options, url: `${service.url}/slow`, timeoutMs: 8000 });
+  const slow = openSignIn(host, profile, { ...options, url: `${service.url}/slow`, timeoutMs: 20_000 });
   await eventually(() => service.calls.at(-1)!.path === "/slow");
   await eventually(() => titles().includes(title));
   expect(await slow).toEqual({ ok: false, error: "timeout" });

@@ -44,6 +44,9 @@ const paste = (fill: string) =>
     document.activeElement.dispatchEvent(new ClipboardEvent("paste", event));
   })()`);
 
+/** Whether the editor knows of no selection. The browser reports a new one a little later. */
+const isNothingSelected = () => page.evaluate("document.activeElement.editor.state.selection.empty");
+
 /** The letter's lines, with the names of its pictures. */
 const content = () =>
   editor().evaluate((text) =>
@@ -617,7 +620,7 @@ test("whoever chooses another sender with the mouse, or undoes sending, writes o
   await expect.poll(content).toMatch(/^Hello Ann and Bob\nBye/);
 });
 
-test("what is written after a link is set, corrected or removed, or a notice is closed, follows it", async () => {
+test("what is written after a link is set, corrected, removed or pasted, or a notice is closed, follows it", async () => {
   await open();
   await page.locator("[role=row]").first().click();
   await page.keyboard.press("e");
@@ -634,7 +637,21 @@ test("what is written after a link is set, corrected or removed, or a notice is 
     // Back into the link.
     for (const key of ["ArrowLeft", "ArrowLeft"]) await page.keyboard.press(key);
   }
-  expect(await content()).toBe("See he!r!e!");
+  await page.keyboard.press("Control+Shift+ArrowLeft");
+  await expect.poll(isNothingSelected).toBe(false);
+  await paste('data.setData("text/plain", "https://x.example/a")');
+  await page.keyboard.type("?");
+  expect(await content()).toBe("See h?e!r!e!");
+});
+
+test("a pasted address replaces a selected one, and doesn't hide behind it", async () => {
+  await open();
+  await openDraft({ html: '<p><a href="https://old.example">https://old.example</a></p>' });
+  await editor().getByText("https://old.example").click({ clickCount: 3 });
+  await expect.poll(isNothingSelected).toBe(false);
+  await paste('data.setData("text/plain", "https://new.example")');
+  const link = '<p><a href="https://new.example">https://new.example</a></p>';
+  await expect.poll(() => lastDraft("compose:saveDraft")).toMatchObject({ html: link });
 });
 
 test("changing the sender changes the signature, but only if the core agrees", async () => {

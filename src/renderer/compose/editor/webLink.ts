@@ -1,6 +1,7 @@
 import { getMarkRange } from "@tiptap/core";
 import Link from "@tiptap/extension-link";
-import { type EditorState, Plugin, type Transaction } from "@tiptap/pm/state";
+import type { Slice } from "@tiptap/pm/model";
+import { type EditorState, Plugin, Selection, type Transaction } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
 import { find } from "linkifyjs";
 import { isValidEmail } from "../../format/addresses";
@@ -68,6 +69,19 @@ function updateLinkTarget(before: EditorState, after: EditorState): Transaction 
   return after.tr.removeMark(now.from, now.to, link).addMark(now.from, to, link.create({ href }));
 }
 
+/** Links the selected words to a pasted address. If they stayed selected, the next words would replace them. */
+function linkToPasted({ state, dispatch }: EditorView, _event: ClipboardEvent, { content }: Slice): boolean {
+  const { from, to, empty } = state.selection;
+  const address = content.textBetween(0, content.size, "\n");
+  if (find(address)[0]?.value !== address || !isMeantAsLink(address)) return false;
+  // A link that shows its target makes way, or it would lead elsewhere than it says.
+  if (empty || showsTarget(linkAt(state, from))) return false;
+  const link = state.schema.marks.link!.create({ href: linkTarget(address) });
+  const tr = state.tr.addMark(from, to, link);
+  dispatch(tr.setSelection(Selection.near(tr.doc.resolve(to), -1)));
+  return true;
+}
+
 /** Links, made by hand or from a typed address once a space, Enter or leaving the editor completes it. */
 export const WebLink = Link.extend({
   addAttributes: () => ({ href: { default: null } }),
@@ -76,6 +90,7 @@ export const WebLink = Link.extend({
       appendTransaction: (changes, before, after) =>
         changes.some(({ docChanged }) => docChanged) ? updateLinkTarget(before, after) : null,
       props: {
+        handlePaste: linkToPasted,
         handleTextInput(view, _from, _to, text) {
           if (/^\s/.test(text)) linkWord(view);
           return false;
@@ -94,6 +109,7 @@ export const WebLink = Link.extend({
 }).configure({
   openOnClick: false,
   autolink: false,
+  linkOnPaste: false,
   defaultProtocol: "https",
   shouldAutoLink: isMeantAsLink,
   HTMLAttributes: { target: null, rel: null },

@@ -399,17 +399,18 @@ it("invites the letter's final recipients, unless the letter now says another ti
     ...program.engine.compose.newDraft("me"),
     identityEmail: "alias@example.org",
     to: [added],
-    icalEvent: { method: "REQUEST" as const, content, letterLines: ["Wednesday at 12:00"] },
+    icalEvent: { method: "REQUEST" as const, content, letterLines: ["4.3.2026, 12:00"] },
   };
   const options = { canTrack: false, trackingServiceUrl: "", fromName: "" };
   const sentFor = async (text: string) => {
     const { parts } = await prepareSend({ ...draft, text }, program.store.getAccount("me")!, options);
     return Buffer.from(parts[0]!.raw).toString();
   };
-  const sent = await sentFor("Lunch on Wednesday at 12:00");
+  const sent = await sentFor("Lunch on 4.3.2026, 12:00");
   const expected = buildRequest({ ...meeting, organizer: address("alias@example.org"), attendees: [added] });
   const lines = (text: string) => text.split("\r\n").filter((line) => !line.startsWith("DTSTAMP"));
   expect(lines(sent)).toEqual(expect.arrayContaining(lines(expected)));
   expect(sent).not.toContain("first@example.net");
-  expect(await sentFor("Lunch on Wednesday at 13:00")).not.toContain("VCALENDAR");
+  for (const time of ["4.3.2026, 13:00", "14.3.2026, 12:00"])
+    expect(await sentFor(`Lunch on ${time}`)).not.toContain("VCALENDAR");
 });

@@ -113,7 +113,11 @@ export async function prepareSend(
 function withCurrentGuests(draft: Draft, name: string): Draft {
   const { icalEvent, to, cc, identityEmail: email } = draft;
   if (icalEvent?.method !== "REQUEST") return draft;
-  const isOutdated = icalEvent.letterLines?.some((line) => !draft.text.includes(line));
+  const isOutdated = icalEvent.letterLines?.some((line) => {
+    const at = draft.text.indexOf(line);
+    // "14.1.2027" contains "4.1.2027".
+    return at < 0 || /\d/.test(draft.text.charAt(at - 1));
+  });
   if (isOutdated) return { ...draft, icalEvent: undefined };
   const content = readdressInvite(icalEvent.content, { name, email }, [...to, ...cc]);
   return { ...draft, icalEvent: { ...icalEvent, content } };

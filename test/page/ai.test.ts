@@ -188,6 +188,13 @@ async function reply(text: string): Promise<void> {
   await page.keyboard.type(text);
 }
 const help = () => button("AI: write, rewrite, translate").click();
+const pasteHtml = (html: string) =>
+  page.evaluate(`(() => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/html", ${JSON.stringify(html)});
+    const paste = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+    document.querySelector(".tiptap").dispatchEvent(paste);
+  })()`);
 
 test("a whole reply is rewritten without its quote, which stays as it was; one Undo takes it back", async () => {
   await reply("hi suda, looks ok");
@@ -214,12 +221,7 @@ test("a rewrite changes only words, so links, lists, tables and pictures stay", 
   const letter =
     `<p>See <a href="https://plans.example/1">the pln</a>${picture} now<br>for</p>` +
     "<ul><li>Gardn house</li></ul><table><tr><td>Pric</td></tr></table>";
-  await page.evaluate(`(() => {
-    const clipboardData = new DataTransfer();
-    clipboardData.setData("text/html", ${JSON.stringify(letter)});
-    const paste = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
-    document.querySelector(".tiptap").dispatchEvent(paste);
-  })()`);
+  await pasteHtml(letter);
   await editor().getByText("Pric").waitFor();
   const content = async () =>
     (await editor().innerHTML()).replace(/ data-placeholder="[^"]*" class="is-empty"/, "");
@@ -234,6 +236,29 @@ test("a rewrite changes only words, so links, lists, tables and pictures stay", 
   expect(await content()).toBe(after);
   await page.keyboard.press("Control+z");
   expect(await content()).toBe(before);
+});
+
+test("a rewrite that moves words between lines gives up the list", async () => {
+  await reply("");
+  await pasteHtml("<p>Bring for teh party:</p><ul><li>milk</li><li>bread</li></ul><p>Thanks</p>");
+  const texts = () => editor().locator("> *").allInnerTexts();
+  const rewrite = async (answer: string) => {
+    model.say = () => answer;
+    await help();
+    await button("Make it more formal").click();
+    await button("Accept").click();
+    await page.getByText("AI text inserted").waitFor();
+  };
+  await rewrite("Please bring for the party:\nMilk,\nBread.\nKind regards");
+  expect(await editor().getByRole("listitem").count()).toBe(2);
+  await rewrite("Dear Tom,\nPlease bring milk and bread to the party.\nIt would help.\nKind regards");
+  expect(await editor().getByRole("listitem").count()).toBe(0);
+  expect((await texts()).slice(0, 4)).toEqual([
+    "Dear Tom,",
+    "Please bring milk and bread to the party.",
+    "It would help.",
+    "Kind regards",
+  ]);
 });
 
 test("a selection is replaced even if it has moved, but not once the user has changed it", async () => {

@@ -12,13 +12,16 @@ interface Line {
   text: string;
   /** Where the line starts in the document, and then where each of its characters ends. */
   positions: number[];
+  /** In a list or a table. */
+  isNested: boolean;
 }
 
 function linesBetween(content: Fragment, from: number, to: number): Line[] {
   const lines: Line[] = [];
-  content.nodesBetween(from, to, (node, pos) => {
+  content.nodesBetween(from, to, (node, pos, parent) => {
     if (node.isTextblock || node.type.name === "hardBreak") {
-      lines.push({ text: "", positions: [Math.max(pos + 1, from)] });
+      const isNested = node.isTextblock ? Boolean(parent) : lines.at(-1)!.isNested;
+      lines.push({ text: "", positions: [Math.max(pos + 1, from)], isNested });
     } else if (node.isText) {
       const line = lines.at(-1)!;
       const end = Math.min(pos + node.nodeSize, to);
@@ -58,15 +61,15 @@ export class TrackedRange {
   }
 
   /**
-   * Replaces the range in one undo step. If it keeps its number of lines, its formatting stays. If the user has edited it
-   * since, the new text goes after it.
+   * Replaces the range in one undo step. If it keeps its lines, its formatting stays. If the user has edited it since, the
+   * new text goes after it. `isReworded`: the text may be distributed over other lines.
    */
-  replaceWith(text: string): void {
+  replaceWith(text: string, isReworded: boolean): void {
     const { state } = this.editor;
     const lines = this.lines();
     const isUntouched = textOf(lines) === this.text;
     const newLines = splitLines(text);
-    if (isUntouched && lines.length === newLines.length) {
+    if (isUntouched && hasSameLines(lines, newLines, isReworded)) {
       const reword = (tr: Transaction) =>
         lines.reduceRight((changed, line, i) => rewordLine(changed, line, newLines[i]!), tr);
       applyChange(this.editor, reword, this.from);
@@ -93,6 +96,17 @@ export class TrackedRange {
 
 const splitLines = (text: string) => text.split(/\r\n?|\n/);
 const textOf = (lines: readonly Line[]) => lines.map(({ text }) => text).join("\n");
+
+/** Whether each line has only been changed, and none has come or gone. */
+function hasSameLines(lines: readonly Line[], newLines: readonly string[], isReworded: boolean): boolean {
+  const isSameLine = ({ text, isNested }: Line, newText: string) => {
+    if (!text.trim() || !newText.trim()) return text.trim() === newText.trim();
+    // An item of a list keeps a word. A new greeting shares none with the old one.
+    const words = (isReworded && isNested && text.toLowerCase().match(/[\p{L}\d]{3,}/gu)) || [""];
+    return words.some((word) => newText.toLowerCase().includes(word));
+  };
+  return lines.length === newLines.length && lines.every((line, i) => isSameLine(line, newLines[i]!));
+}
 
 /** Replaces only the words that differ, so that links, bold words and pictures stay. */
 function rewordLine(tr: Transaction, { text, positions }: Line, newText: string): Transaction {

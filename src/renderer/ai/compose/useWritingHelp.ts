@@ -8,8 +8,12 @@ import { languageLabel } from "../shared/languages";
 import { showAiFailure } from "../shared/showAiFailure";
 import { insertAtTop, rangeForAi, type TrackedRange } from "./editorRange";
 
+/** The ways to rewrite that can distribute a text over other lines. */
+const REWORDING: readonly string[] = ["shorter", "friendlier", "formal", "custom"] satisfies RewriteMode[];
+
 interface Result extends AiTextResult {
   title: string;
+  isReworded: boolean;
   /** The part of the letter that it replaces; null for a new text. */
   replacedRange: TrackedRange | null;
 }
@@ -35,7 +39,7 @@ export function useWritingHelp(
   ) => {
     setJob(name);
     try {
-      setResult({ ...(await answer), title, replacedRange: range });
+      setResult({ ...(await answer), title, isReworded: REWORDING.includes(name), replacedRange: range });
       onResult();
     } catch (error) {
       range?.dispose();
@@ -68,7 +72,7 @@ export function useWritingHelp(
     accept() {
       setResult(null);
       if (!result) return;
-      if (result.replacedRange) result.replacedRange.replaceWith(result.text);
+      if (result.replacedRange) result.replacedRange.replaceWith(result.text, result.isReworded);
       else insertAtTop(editor, result.text);
       useStore.getState().showToast(t("ai.applied"));
     },

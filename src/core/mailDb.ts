@@ -32,7 +32,7 @@ import * as settings from "./store/settings";
 import { TEMPLATES } from "./templates/templateTable";
 import { TrackingStore } from "./tracking/trackingStore";
 
-/** Every query in these modules is also a method of `MailDb`, which takes the place of its first argument. */
+/** Each query of these modules is also a method of `MailDb`, without its first argument. */
 const QUERIES = {
   ...accounts,
   ...arrivals,

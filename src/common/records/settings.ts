@@ -1,218 +1,90 @@
 import { HOSTS } from "../hosts";
 import type { InboxCategory } from "./categories";
 
-export interface NotificationSettings {
-  enabled: boolean;
-  /** Only the value false switches an account off. */
-  accounts: Record<string, boolean>;
-  vipOnly: boolean;
-  vips: string[];
-  /** Only the value false switches a tab off. */
-  tabs: Partial<Record<InboxCategory, boolean>>;
-  /** Shows sign-in codes in notifications. */
-  showCodes: boolean;
-  /** Clears a copied sign-in code from the clipboard after a minute. */
-  clearCodes: boolean;
-  trackingToasts: boolean;
-  /** Closing the window leaves the program running. */
-  keepRunning: boolean;
-  startAtLogin: boolean;
-  trayHintShown: boolean;
-}
-
-export interface LockSettings {
-  enabled: boolean;
-  onStartup: boolean;
-  onMinimize: boolean;
-  /** 0 or less: never. */
-  idleMinutes: number;
-  clearClipboard: boolean;
-}
-
-export interface TelemetrySettings {
-  crashReports: boolean;
-  usage: boolean;
-  /** Counts of how plug-ins behave in use, sent to their registry. */
-  plugins: boolean;
-}
-
-export interface UpdateSettings {
-  autoCheck: boolean;
-  autoDownload: boolean;
-  earlyUpdates: boolean;
-}
-
-export interface PluginDeveloperSettings {
-  developerMode: boolean;
-}
-
-export interface InboxTabSettings {
-  tabs: boolean;
-  /** The tabs shown besides primary. */
-  categories: InboxCategory[];
-  allTab: boolean;
-}
-
-export interface ComposeSettings {
-  /** Empty texts: the editor's own style. */
-  fontFamily: string;
-  fontSize: string;
-  color: string;
-  showFormatting: boolean;
-}
-
-export interface AiLocalSettings {
-  engine: "builtin" | "ollama";
-  model: string;
-  gpu: "auto" | "cpu";
-  idleMinutes: number;
-  ollamaUrl: string;
-  ollamaModel: string;
-  ollamaEmbedModel: string;
-  speed: "fastest" | "balanced" | "best";
-  featureModels: Record<string, string>;
-  ollamaFeatureModels: Record<string, string>;
-}
-
-export interface AiKeySettings {
-  provider: "anthropic" | "openai" | "gemini" | "custom";
-  model: string;
-  baseUrl: string;
-  embedModel: string;
-  fallbackToNuvelo: boolean;
-}
-
-export interface AiFeatureSwitches {
-  summary: boolean;
-  draft: boolean;
-  rewrite: boolean;
-  translate: boolean;
-  nlSearch: boolean;
-  askInbox: boolean;
-  /** Finds tasks, deadlines and meetings in a message. */
-  actions: boolean;
-  /** Lets plug-ins ask for summaries and add AI tools. */
-  pluginTools: boolean;
-}
-
-export interface AiPreferences {
-  enabled: boolean;
-  /** The maker's gateway, the user's own key, or this computer. */
-  mode: "nuvelo" | "byok" | "local";
-  /** The user has chosen where AI runs. */
-  choiceMade: boolean;
-  local: AiLocalSettings;
-  byok: AiKeySettings;
-  gatewayUrl: string;
-  accounts: Record<string, boolean>;
-  autoSummaries: boolean;
-  priorityInbox: boolean;
-  index: { enabled: boolean; accounts: Record<string, boolean> };
-  features: AiFeatureSwitches;
-  followUps: boolean;
-  writingStyle: boolean;
-  /** Empty: the language of the window. */
-  translateTo: string;
-}
-
 export type ThemeMode = "system" | "light" | "dark";
 export type AvatarStyle = "classic" | "badge" | "pattern" | "monogram" | "creature";
 
-export interface AppSettings {
-  theme: ThemeMode;
-  density: "comfortable" | "compact";
-  readingPane: "right" | "bottom" | "off";
-  defaultReplyAll: boolean;
-  images: "block" | "allow";
-  /** How mail is shown in dark mode. */
-  darkMail: "adapt" | "light";
-  avatarStyle: AvatarStyle;
-  riskWarnings: boolean;
-  defaultSendAccountId: string | null;
-  undoSendSeconds: number;
-  notifications: NotificationSettings;
-  trackingServiceUrl: string;
-  locale: "en" | "th";
-  appLock: LockSettings;
-  telemetry: TelemetrySettings;
-  updates: UpdateSettings;
-  plugins: PluginDeveloperSettings;
-  ai: AiPreferences;
-  inbox: InboxTabSettings;
-  compose: ComposeSettings;
-  /** The glass look: translucent where the system supports it. */
-  glass: boolean;
-  /** In percent. */
-  glassTransparency: number;
-  reduceTransparency: boolean;
-}
-
 export const DEFAULT_GLASS_TRANSPARENCY = 60;
 
-export const DEFAULT_SETTINGS: Readonly<AppSettings> = {
-  theme: "system",
-  density: "comfortable",
-  readingPane: "right",
+/** Every setting with its default. The types below follow from these. */
+export const DEFAULT_SETTINGS = {
+  theme: "system" as ThemeMode,
+  density: "comfortable" as "comfortable" | "compact",
+  readingPane: "right" as "right" | "bottom" | "off",
   defaultReplyAll: false,
-  images: "block",
-  darkMail: "adapt",
-  avatarStyle: "classic",
+  images: "block" as "block" | "allow",
+  /** How mail is shown in dark mode. */
+  darkMail: "adapt" as "adapt" | "light",
+  avatarStyle: "classic" as AvatarStyle,
   riskWarnings: true,
-  defaultSendAccountId: null,
+  defaultSendAccountId: null as string | null,
   undoSendSeconds: 10,
   notifications: {
     enabled: true,
-    accounts: {},
+    /** Only the value false switches an account off. */
+    accounts: {} as Record<string, boolean>,
     vipOnly: false,
-    vips: [],
-    tabs: {},
+    vips: [] as string[],
+    /** Only the value false switches a tab off. */
+    tabs: {} as Partial<Record<InboxCategory, boolean>>,
+    /** Shows sign-in codes in notifications. */
     showCodes: true,
+    /** Clears a copied sign-in code from the clipboard after a minute. */
     clearCodes: true,
     trackingToasts: true,
+    /** Closing the window leaves the program running. */
     keepRunning: true,
     startAtLogin: true,
     trayHintShown: false,
   },
-  trackingServiceUrl: HOSTS.tracking,
-  locale: "en",
+  trackingServiceUrl: HOSTS.tracking as string,
+  locale: "en" as "en" | "th",
   appLock: {
     enabled: false,
     onStartup: true,
     onMinimize: false,
+    /** 0 or less: never. */
     idleMinutes: 10,
     clearClipboard: false,
   },
-  telemetry: { crashReports: true, usage: false, plugins: true },
+  telemetry: {
+    crashReports: true,
+    usage: false,
+    /** Counts of how plug-ins behave in use, sent to their registry. */
+    plugins: true,
+  },
   updates: { autoCheck: true, autoDownload: true, earlyUpdates: false },
   plugins: { developerMode: false },
   ai: {
     enabled: true,
-    mode: "nuvelo",
+    /** The maker's gateway, the user's own key, or this computer. */
+    mode: "nuvelo" as "nuvelo" | "byok" | "local",
+    /** The user has chosen where AI runs. */
     choiceMade: false,
     local: {
-      engine: "builtin",
+      engine: "builtin" as "builtin" | "ollama",
       model: "qwen3-4b-instruct",
-      gpu: "auto",
+      gpu: "auto" as "auto" | "cpu",
       idleMinutes: 10,
       ollamaUrl: "http://127.0.0.1:11434",
       ollamaModel: "",
       ollamaEmbedModel: "",
-      speed: "balanced",
-      featureModels: {},
-      ollamaFeatureModels: {},
+      speed: "balanced" as "fastest" | "balanced" | "best",
+      featureModels: {} as Record<string, string>,
+      ollamaFeatureModels: {} as Record<string, string>,
     },
     byok: {
-      provider: "anthropic",
+      provider: "anthropic" as "anthropic" | "openai" | "gemini" | "custom",
       model: "",
       baseUrl: "",
       embedModel: "",
       fallbackToNuvelo: false,
     },
-    gatewayUrl: HOSTS.ai,
-    accounts: {},
+    gatewayUrl: HOSTS.ai as string,
+    accounts: {} as Record<string, boolean>,
     autoSummaries: true,
     priorityInbox: false,
-    index: { enabled: false, accounts: {} },
+    index: { enabled: false, accounts: {} as Record<string, boolean> },
     features: {
       summary: true,
       draft: true,
@@ -220,16 +92,39 @@ export const DEFAULT_SETTINGS: Readonly<AppSettings> = {
       translate: true,
       nlSearch: true,
       askInbox: true,
+      /** Finds tasks, deadlines and meetings in a message. */
       actions: true,
+      /** Lets plug-ins ask for summaries and add AI tools. */
       pluginTools: true,
     },
     followUps: true,
     writingStyle: false,
+    /** Empty: the language of the window. */
     translateTo: "",
   },
-  inbox: { tabs: true, categories: ["promotions", "social", "updates"], allTab: true },
+  inbox: {
+    tabs: true,
+    /** The tabs shown besides primary. */
+    categories: ["promotions", "social", "updates"] as InboxCategory[],
+    allTab: true,
+  },
+  /** Empty texts: the editor's own style. */
   compose: { fontFamily: "", fontSize: "", color: "", showFormatting: true },
+  /** The glass look: translucent where the system supports it. */
   glass: false,
+  /** In percent. */
   glassTransparency: DEFAULT_GLASS_TRANSPARENCY,
   reduceTransparency: false,
 };
+
+export type AppSettings = typeof DEFAULT_SETTINGS;
+export type NotificationSettings = AppSettings["notifications"];
+export type LockSettings = AppSettings["appLock"];
+export type TelemetrySettings = AppSettings["telemetry"];
+export type UpdateSettings = AppSettings["updates"];
+export type InboxTabSettings = AppSettings["inbox"];
+export type ComposeSettings = AppSettings["compose"];
+export type AiPreferences = AppSettings["ai"];
+export type AiLocalSettings = AiPreferences["local"];
+export type AiKeySettings = AiPreferences["byok"];
+export type AiFeatureSwitches = AiPreferences["features"];

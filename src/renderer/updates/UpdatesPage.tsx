@@ -1,11 +1,10 @@
 import { failureText } from "../../common/i18n/failureText";
 import { importantNote } from "../../common/importantNote";
-import type { UpdateSettings } from "../../common/records/settings";
 import type { UpdateStatus } from "../../common/records/updates";
 import { type Translate, useLocale, useT } from "../i18n/useT";
-import { SettingGroup, SettingSwitch } from "../settings/SettingRow";
+import { SettingGroup } from "../settings/SettingRow";
+import { SettingToggle } from "../settings/SettingToggle";
 import { useSettings } from "../settings/useSettings";
-import { editSettingsPart } from "../store/edits";
 import { AnnounceOnce } from "../ui/AnnounceOnce";
 import { Button } from "../ui/Button";
 import { classes } from "../ui/classes";
@@ -16,27 +15,18 @@ import { checkForUpdate, downloadUpdate, useUpdates } from "./updateStatus";
 
 export function UpdatesPage() {
   const t = useT();
-  const { autoCheck, autoDownload, earlyUpdates } = useSettings().updates;
-  const change = (patch: Partial<UpdateSettings>) => editSettingsPart("updates", () => patch);
+  const { autoCheck, autoDownload } = useSettings().updates;
   return (
     <div data-setting="updates">
       <SettingGroup hint={t("security.updates.hint")}>
-        <SettingSwitch
-          anchor="updatesAutoCheck"
-          checked={autoCheck}
-          onChange={(on) => change({ autoCheck: on })}
-        />
-        <SettingSwitch
+        <SettingToggle anchor="updatesAutoCheck" setting="updates.autoCheck" />
+        <SettingToggle
           anchor="updatesAutoDownload"
-          checked={autoCheck && autoDownload !== false}
+          setting="updates.autoDownload"
+          checked={autoCheck && autoDownload}
           disabled={!autoCheck}
-          onChange={(on) => change({ autoDownload: on })}
         />
-        <SettingSwitch
-          anchor="updatesEarly"
-          checked={earlyUpdates === true}
-          onChange={(on) => change({ earlyUpdates: on })}
-        />
+        <SettingToggle anchor="updatesEarly" setting="updates.earlyUpdates" />
       </SettingGroup>
       <UpdatePanel />
     </div>

@@ -8,7 +8,8 @@ import {
   subscribeAppearanceHost,
 } from "../../theme/documentTheme";
 import { Slider } from "../../ui/Slider";
-import { SettingGroup, SettingRow, SettingSwitch } from "../SettingRow";
+import { SettingGroup, SettingRow } from "../SettingRow";
+import { SettingToggle } from "../SettingToggle";
 import { useDebouncedSave } from "../useDebouncedSave";
 import { useSettings } from "../useSettings";
 
@@ -23,21 +24,16 @@ export function GlassControls() {
   const solidReason = glassSolidReason(settings);
   return (
     <SettingGroup anchor="glass">
-      <SettingSwitch
+      <SettingToggle
         anchor="useGlass"
         hint={t(solidReason === null ? "glass.hint" : SOLID_NOTE[solidReason])}
-        checked={settings.glass}
-        onChange={(glass) => editSettings(() => ({ glass }))}
+        setting="glass"
       />
       <Transparency
         saved={settings.glassTransparency}
         disabled={!settings.glass || settings.reduceTransparency || solidReason !== null}
       />
-      <SettingSwitch
-        anchor="reduceTransparency"
-        checked={settings.reduceTransparency}
-        onChange={(reduceTransparency) => editSettings(() => ({ reduceTransparency }))}
-      />
+      <SettingToggle anchor="reduceTransparency" setting="reduceTransparency" />
     </SettingGroup>
   );
 }

@@ -12,7 +12,8 @@ import {
 import { useT } from "../../i18n/useT";
 import { editSettingsPart } from "../../store/edits";
 import { Select } from "../../ui/Select";
-import { SettingGroup, SettingRow, SettingSwitch } from "../SettingRow";
+import { SettingGroup, SettingRow } from "../SettingRow";
+import { SettingToggle } from "../SettingToggle";
 import { useSettings } from "../useSettings";
 
 /** Black, three greys, and two rows of other colours, the darker one first. */
@@ -64,11 +65,7 @@ export function ComposeDefaults() {
           {t("settings.composePreview")}
         </p>
       </SettingRow>
-      <SettingSwitch
-        anchor="composeFormatting"
-        checked={compose.showFormatting}
-        onChange={(showFormatting) => change({ showFormatting })}
-      />
+      <SettingToggle anchor="composeFormatting" setting="compose.showFormatting" />
     </SettingGroup>
   );
 }

@@ -3,7 +3,8 @@ import { formatNumber } from "../../format/numbers";
 import { useT } from "../../i18n/useT";
 import { editSettingsPart } from "../../store/edits";
 import { useResponse } from "../../store/useResponse";
-import { SettingGroup, SettingRow, SettingSwitch } from "../SettingRow";
+import { SettingGroup, SettingRow } from "../SettingRow";
+import { SettingToggle } from "../SettingToggle";
 import { TabChoice } from "../TabChoice";
 import { useSettings } from "../useSettings";
 
@@ -14,11 +15,7 @@ export function InboxTabs() {
   const unsorted = useResponse(() => mail.categories.pending())[0] ?? 0;
   return (
     <SettingGroup anchor="inboxTabs">
-      <SettingSwitch
-        anchor="showTabs"
-        checked={inbox.tabs}
-        onChange={(tabs) => editSettingsPart("inbox", () => ({ tabs }))}
-      />
+      <SettingToggle anchor="showTabs" setting="inbox.tabs" />
       <SettingRow anchor="whichTabs" dimmed={!inbox.tabs}>
         <TabChoice
           label={t("inbox.whichTabs")}
@@ -33,12 +30,7 @@ export function InboxTabs() {
           }
         />
       </SettingRow>
-      <SettingSwitch
-        anchor="allTab"
-        checked={inbox.allTab}
-        disabled={!inbox.tabs}
-        onChange={(allTab) => editSettingsPart("inbox", () => ({ allTab }))}
-      />
+      <SettingToggle anchor="allTab" setting="inbox.allTab" disabled={!inbox.tabs} />
       {unsorted > 0 && (
         <p role="status" className="py-3 text-xs text-muted">
           {t("inbox.sorting", { n: formatNumber(unsorted) })}

@@ -6,16 +6,11 @@ import { visibleTabs } from "../../store/tabs";
 import { useResponse } from "../../store/useResponse";
 import { HelpLink } from "../../ui/HelpLink";
 import { SettingBlock, SettingGroup, SettingSwitch } from "../SettingRow";
+import { SettingToggle } from "../SettingToggle";
 import { TabChoice } from "../TabChoice";
 import { useSettings } from "../useSettings";
 import { SystemNotificationHint } from "./SystemNotificationHint";
 import { VipSenders } from "./VipSenders";
-
-/**
- * The settings with a switch. "Codes" are the sign-in codes that websites send by mail; `clearCodes` removes a
- * copied one from the clipboard after a minute.
- */
-type SwitchKey = "vipOnly" | "showCodes" | "clearCodes" | "keepRunning" | "startAtLogin" | "trackingToasts";
 
 const change = (edit: (current: NotificationSettings) => Partial<NotificationSettings>) =>
   editSettingsPart("notifications", edit);
@@ -28,40 +23,36 @@ export function NotificationsPage() {
   // Asked each time, since a tray can come and go.
   const [features] = useResponse(() => mail.shell.features());
   const hasTray = features?.tray ?? true;
-  const switchProps = (key: SwitchKey) => ({
-    anchor: key,
-    checked: current[key],
-    onChange: (on: boolean) => change(() => ({ [key]: on })),
-  });
   const fromAnybody = current.enabled && !current.vipOnly;
   return (
     <>
       <SettingGroup>
-        <SettingSwitch
-          anchor="notifyNewMail"
-          checked={current.enabled}
-          onChange={(enabled) => change(() => ({ enabled }))}
-        />
-        <SettingSwitch {...switchProps("vipOnly")} disabled={!current.enabled} />
+        <SettingToggle anchor="notifyNewMail" setting="notifications.enabled" />
+        <SettingToggle anchor="vipOnly" setting="notifications.vipOnly" disabled={!current.enabled} />
         <VipSenders vips={current.vips} onChange={(vips) => change(() => ({ vips }))} />
       </SettingGroup>
       <NotifiedTabs disabled={!fromAnybody} />
       <SettingGroup>
-        <SettingSwitch {...switchProps("showCodes")} disabled={!fromAnybody} />
-        <SettingSwitch {...switchProps("clearCodes")} disabled={!fromAnybody || !current.showCodes} />
+        <SettingToggle anchor="showCodes" setting="notifications.showCodes" disabled={!fromAnybody} />
+        <SettingToggle
+          anchor="clearCodes"
+          setting="notifications.clearCodes"
+          disabled={!fromAnybody || !current.showCodes}
+        />
       </SettingGroup>
       <SystemNotificationHint />
       <SettingGroup>
-        <SettingSwitch
+        <SettingToggle
+          anchor="keepRunning"
           hint={hasTray ? undefined : t("settings.keepRunningNoTray")}
-          {...switchProps("keepRunning")}
+          setting="notifications.keepRunning"
           checked={hasTray && current.keepRunning}
           disabled={!hasTray}
         />
-        {canStartAtLogin && <SettingSwitch {...switchProps("startAtLogin")} />}
+        {canStartAtLogin && <SettingToggle anchor="startAtLogin" setting="notifications.startAtLogin" />}
       </SettingGroup>
       <SettingGroup>
-        <SettingSwitch {...switchProps("trackingToasts")} />
+        <SettingToggle anchor="trackingToasts" setting="notifications.trackingToasts" />
         {accounts.map(({ id, email }) => (
           <SettingSwitch
             key={id}

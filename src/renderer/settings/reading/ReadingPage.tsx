@@ -1,6 +1,7 @@
 import { useT } from "../../i18n/useT";
 import { editSettings } from "../../store/edits";
-import { SettingGroup, SettingSelect, SettingSwitch } from "../SettingRow";
+import { SettingGroup, SettingSelect } from "../SettingRow";
+import { SettingToggle } from "../SettingToggle";
 import { useSettings } from "../useSettings";
 
 export function ReadingPage() {
@@ -26,11 +27,7 @@ export function ReadingPage() {
         }))}
         onChange={(darkMail) => editSettings(() => ({ darkMail }))}
       />
-      <SettingSwitch
-        anchor="riskWarnings"
-        checked={settings.riskWarnings}
-        onChange={(riskWarnings) => editSettings(() => ({ riskWarnings }))}
-      />
+      <SettingToggle anchor="riskWarnings" setting="riskWarnings" />
     </SettingGroup>
   );
 }

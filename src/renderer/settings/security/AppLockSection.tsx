@@ -3,7 +3,8 @@ import { editSettingsPart } from "../../store/edits";
 import { useResponse } from "../../store/useResponse";
 import { showFailure } from "../../toasts/showFailure";
 import { Button } from "../../ui/Button";
-import { SettingGroup, SettingSelect, SettingSwitch } from "../SettingRow";
+import { SettingGroup, SettingSelect } from "../SettingRow";
+import { SettingToggle } from "../SettingToggle";
 import { useSettings } from "../useSettings";
 import { PinForm } from "./PinForm";
 
@@ -18,13 +19,6 @@ export function AppLockSection() {
   if (!lock) return null;
   // Without a PIN, for example after a forgotten one was reset, the app can't lock.
   const isOn = appLock.enabled && lock.pinSet;
-
-  const switchProps = (key: "onStartup" | "onMinimize" | "clearClipboard") => ({
-    anchor: key,
-    checked: appLock[key],
-    disabled: !isOn,
-    onChange: (on: boolean) => change({ [key]: on }),
-  });
 
   return (
     <SettingGroup
@@ -41,15 +35,10 @@ export function AppLockSection() {
         onChanged={refresh}
         onRemoved={() => change({ enabled: false })}
       />
-      <SettingSwitch
-        anchor="lockEnabled"
-        checked={isOn}
-        disabled={!lock.pinSet}
-        onChange={(enabled) => change({ enabled })}
-      />
-      <SettingSwitch {...switchProps("onStartup")} />
-      <SettingSwitch {...switchProps("onMinimize")} />
-      <SettingSwitch {...switchProps("clearClipboard")} />
+      <SettingToggle anchor="lockEnabled" setting="appLock.enabled" checked={isOn} disabled={!lock.pinSet} />
+      <SettingToggle anchor="onStartup" setting="appLock.onStartup" disabled={!isOn} />
+      <SettingToggle anchor="onMinimize" setting="appLock.onMinimize" disabled={!isOn} />
+      <SettingToggle anchor="clearClipboard" setting="appLock.clearClipboard" disabled={!isOn} />
       <SettingSelect
         anchor="lockIdle"
         value={String(appLock.idleMinutes)}

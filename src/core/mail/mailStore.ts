@@ -11,7 +11,7 @@ import { OutboxCache } from "./outboxCache";
  * written.
  */
 export class MailStore extends Store {
-  readonly outboxCache = new OutboxCache(this.db);
+  readonly outboxCache = new OutboxCache(this);
   /** The inbox tabs. */
   readonly cats = new CategoryStore(this);
   readonly risk = new RiskStore(this);

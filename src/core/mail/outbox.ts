@@ -3,6 +3,7 @@ import { newId, nowIso } from "../ids";
 import { json } from "../store/rows";
 import { withLookupKeys } from "./lookupKeys";
 import type { MailStore } from "./mailStore";
+import { OUTBOX } from "./outboxCache";
 import { deleteQueuedMessage } from "./queuedMessages";
 
 const FIRST_WAIT_MS = 5000;
@@ -31,12 +32,7 @@ export function enqueue(
     lastError: null,
     createdAt: now,
   };
-  store
-    .stmt(
-      `INSERT INTO outbox (id, account_id, kind, payload_json, attempts, not_before, last_error, created_at)
-       VALUES (?, ?, ?, ?, 0, ?, NULL, ?)`,
-    )
-    .run(id, accountId, kind, json(item.payload), now, now);
+  OUTBOX.save(store, item);
   store.outboxCache.put(item);
   return item;
 }

@@ -1,12 +1,23 @@
-import type { OutboxItem, OutboxKind, OutboxPayload } from "../../common/records/outbox";
-import type { Connection } from "../store/connection";
-import { nullableStr, num, parse, type Row, str } from "../store/rows";
+import type { OutboxItem } from "../../common/records/outbox";
+import type { Store } from "../store/store";
+import { Table } from "../store/table";
+
+export const OUTBOX = new Table<OutboxItem>("outbox", {
+  id: "plain",
+  accountId: "plain",
+  kind: "plain",
+  payload: () => null,
+  attempts: "plain",
+  notBefore: "plain",
+  lastError: "plain",
+  createdAt: "plain",
+});
 
 /** The queue in memory, since every folder's sync asks which of its changes are still waiting. */
 export class OutboxCache {
   private items: Map<string, OutboxItem> | null = null;
 
-  constructor(private readonly db: Connection) {}
+  constructor(private readonly store: Store) {}
 
   /** In queue order. */
   list(accountId?: string): OutboxItem[] {
@@ -37,23 +48,7 @@ export class OutboxCache {
   }
 
   private load(): Map<string, OutboxItem> {
-    this.items ??= new Map(
-      this.db
-        .prepare<[], Row>("SELECT * FROM outbox ORDER BY rowid")
-        .all()
-        .map((row) => [str(row.id), toItem(row)]),
-    );
+    this.items ??= new Map(OUTBOX.list(this.store, "TRUE ORDER BY rowid").map((item) => [item.id, item]));
     return this.items;
   }
 }
-
-const toItem = (row: Row): OutboxItem => ({
-  id: str(row.id),
-  accountId: str(row.account_id),
-  kind: str(row.kind) as OutboxKind,
-  payload: parse<OutboxPayload | null>(row.payload_json, null),
-  attempts: num(row.attempts),
-  notBefore: str(row.not_before),
-  lastError: nullableStr(row.last_error),
-  createdAt: str(row.created_at),
-});

@@ -3,7 +3,7 @@ import { useT } from "../i18n/useT";
 import { Button } from "./Button";
 import { Dialog } from "./Dialog";
 
-interface ConfirmDialogProps {
+export interface ConfirmDialogProps {
   title: ReactNode;
   /** The label of the confirm button. */
   confirmLabel: string;
@@ -11,6 +11,9 @@ interface ConfirmDialogProps {
   onClose: () => void;
   /** The action loses nothing, so the button isn't styled as a warning. */
   harmless?: boolean;
+  cancelLabel?: string;
+  /** A warning to be answered. */
+  alert?: boolean;
   children?: ReactNode;
 }
 
@@ -20,6 +23,8 @@ export function ConfirmDialog({
   onConfirm,
   onClose,
   harmless,
+  cancelLabel,
+  alert,
   children,
 }: ConfirmDialogProps) {
   const t = useT();
@@ -28,11 +33,12 @@ export function ConfirmDialog({
       title={title}
       // Covers the dialog that it was opened from, if any.
       layer="dialog"
+      alert={alert}
       announcesContent
       onClose={onClose}
       footer={
         <>
-          <Button onClick={onClose}>{t("common.cancel")}</Button>
+          <Button onClick={onClose}>{cancelLabel ?? t("common.cancel")}</Button>
           <Button
             variant={harmless ? "primary" : "danger"}
             data-autofocus

@@ -2,7 +2,7 @@ import { type ReactNode, useState } from "react";
 import { createRoot } from "react-dom/client";
 import { useT } from "../i18n/useT";
 import { Button } from "./Button";
-import { ConfirmDialog } from "./ConfirmDialog";
+import { ConfirmDialog, type ConfirmDialogProps } from "./ConfirmDialog";
 import { Dialog } from "./Dialog";
 import { Form } from "./Form";
 import { TextField } from "./TextField";
@@ -21,13 +21,15 @@ export function askInDialog<Answer>(dialog: (answer: (value: Answer) => void) =>
   });
 }
 
+type Options = Pick<ConfirmDialogProps, "harmless" | "cancelLabel" | "alert" | "children">;
+
 /** Asks for a yes or no. `harmless`: the action loses nothing, so its button isn't styled as a warning. */
-export function askConfirm(title: string, action: string, { harmless = false } = {}): Promise<boolean> {
+export function askConfirm(title: string, action: string, options: Options = {}): Promise<boolean> {
   return askInDialog((answer) => (
     <ConfirmDialog
       title={title}
       confirmLabel={action}
-      harmless={harmless}
+      {...options}
       onConfirm={() => answer(true)}
       // The dialog closes before it confirms.
       onClose={() => queueMicrotask(() => answer(false))}

@@ -1,8 +1,9 @@
 import type { Draft } from "../../common/records/drafts";
 import type { UpdateInstallResult } from "../../common/records/updates";
+import { t } from "../i18n/t";
 import { useStore } from "../store/store";
 import { showFailure } from "../toasts/showFailure";
-import { askSendFirst } from "./askSendFirst";
+import { askConfirm } from "../ui/ask";
 
 function hasContent({ to, cc, bcc, subject, text, attachments }: Draft): boolean {
   const parts = [...to, ...cc, ...bcc, ...attachments];
@@ -30,5 +31,15 @@ async function install(options: { sendNow: boolean }): Promise<"restarting" | "n
   const { started, pendingSends }: UpdateInstallResult = await mail.security.updateInstall(options);
   if (started) return "restarting";
   if (pendingSends === 0) return "not-ready";
-  return (await askSendFirst(pendingSends)) ? install({ sendNow: true }) : "cancelled";
+  // If the user declines, the letters aren't sent either.
+  const isSending = await askConfirm(t("updatePrompt.sendFirstTitle"), t("updatePrompt.sendFirstOk"), {
+    harmless: true,
+    alert: true,
+    cancelLabel: t("updatePrompt.notNow"),
+    children:
+      pendingSends === 1
+        ? t("updatePrompt.sendFirstOne")
+        : t("updatePrompt.sendFirstMany", { n: pendingSends }),
+  });
+  return isSending ? install({ sendNow: true }) : "cancelled";
 }

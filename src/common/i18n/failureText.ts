@@ -3,7 +3,10 @@ import { errorText } from "../errors";
 import type { Translate } from "./catalogue";
 import type { MessageKey } from "./english";
 
-/** The text for each error code. Those of mail servers and AI have tables of their own. */
+/**
+ * The texts of error codes. A text that is named after its code, such as "error.letter-stays" or "security.err.locked",
+ * needs no line here. Errors of mail servers and AI have tables of their own.
+ */
 const TEXTS: Record<string, MessageKey> = {
   "label-exists": "inbox.labelExists",
   "label-name-empty": "inbox.labelEmpty",
@@ -21,35 +24,9 @@ const TEXTS: Record<string, MessageKey> = {
   "keyring-closed": "failed.keyringClosed",
   "bulk-running": "failed.bulkRunning",
   "bulk-outdated": "failed.bulkOutdated",
-
-  "letter-on-its-way": "error.letter-on-its-way",
-  // A draft that is only on this computer can't be starred, labelled or marked as read.
-  "letter-unmarked": "error.letter-unmarked",
-  "letter-stays": "error.letter-stays",
   "letter-changed-elsewhere": "send.changedElsewhere",
-  "letter-account-gone": "error.letter-account-gone",
-  "letter-file-unreadable": "error.letter-file-unreadable",
-  "letter-file-folder": "error.letter-file-folder",
-
   "invite-outdated": "invite.outdated",
   "updates-unreachable": "security.updates.unreachable",
-
-  "smime-no-identity": "security.err.smime-no-identity",
-  "smime-missing-certificates": "security.err.smime-missing-certificates",
-  "pgp-no-identity": "security.err.pgp-no-identity",
-  "pgp-missing-keys": "security.err.pgp-missing-keys",
-  "bad-passphrase": "security.err.bad-passphrase",
-  "bad-password": "security.err.bad-password",
-  "no-private-key": "security.err.no-private-key",
-  "no-certificate": "security.err.no-certificate",
-  "cert-email-mismatch": "security.err.cert-email-mismatch",
-  "no-keys": "security.err.no-keys",
-  "fingerprint-mismatch": "security.err.fingerprint-mismatch",
-  locked: "security.err.locked",
-  "pin-too-short": "security.err.pin-too-short",
-  "pin-too-long": "security.err.pin-too-long",
-  "pin-whitespace": "security.err.pin-whitespace",
-  "pin-current-wrong": "security.err.pin-current-wrong",
 };
 
 /** Raw error messages of the database and the system, which any operation can produce. */
@@ -67,16 +44,23 @@ const WORDS: [RegExp, code: string][] = [
 export function failureText(textOf: Translate, failure: unknown): string | null {
   const { code = "", detail } = codeAndDetailOf(failure) ?? {};
   const said = WORDS.find(([words]) => words.test(errorText(failure)))?.[1];
-  const key = TEXTS[said ?? code];
+  const key = keyOf(textOf, said ?? code);
   if (!key) return null;
   const named = detail && folderName(textOf, detail);
   const text = textOf(key, { detail: named });
   return named && !text.includes(named) ? `${text} (${named})` : text;
 }
 
+/** A key without a text stands for itself. */
+const hasText = (textOf: Translate, key: MessageKey) => textOf(key) !== key;
+
+function keyOf(textOf: Translate, code: string): MessageKey | undefined {
+  const namedAfterCode = [`error.${code}`, `security.err.${code}`] as MessageKey[];
+  return TEXTS[code] ?? namedAfterCode.find((key) => hasText(textOf, key));
+}
+
 /** Turns a folder role into its name in the sidebar; any other detail is returned unchanged. */
-function folderName(textOf: (key: MessageKey) => string, detail: string): string {
+function folderName(textOf: Translate, detail: string): string {
   const key = `folder.${detail}` as MessageKey;
-  const name = textOf(key);
-  return name === key ? detail : name;
+  return hasText(textOf, key) ? textOf(key) : detail;
 }

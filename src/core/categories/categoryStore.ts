@@ -213,7 +213,7 @@ export class CategoryStore {
     if (!key) return 0;
     overrides.deleteOverride(this.store, key);
     await this.warmUp();
-    const ids = overrides.listMessageIdsMovedByOverride(this.store, key);
+    const ids = overrides.listMessageIdsFrom(this.store, key, { isMoved: true });
     const context = this.batchContext();
     await this.store.writeInTurns(ids, MOVE_BATCH_MIN, (batch) => {
       for (const id of batch) this.recategorize(id, context);

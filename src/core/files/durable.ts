@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeSync } from "node:fs";
+import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 
 const RENAME_TRIES = 7;
@@ -51,15 +51,7 @@ export function flushFolderOf(path: string): void {
 export function writeFileDurable(path: string, bytes: Uint8Array): void {
   const temporary = `${path}.${process.pid}.${randomBytes(4).toString("hex")}.tmp`;
   try {
-    const file = openSync(temporary, "w", 0o600);
-    try {
-      for (let written = 0; written < bytes.length; ) {
-        written += writeSync(file, bytes, written);
-      }
-      fsyncSync(file);
-    } finally {
-      closeSync(file);
-    }
+    writeFileSync(temporary, bytes, { mode: 0o600, flush: true });
     renameWithRetry(temporary, path);
   } catch (error) {
     rmSync(temporary, { force: true });

@@ -19,27 +19,13 @@ type SecretRead =
   /** `isKeyringLocked`: only until the user unlocks the system's keyring. */
   | { state: "unreadable"; isKeyringLocked?: boolean };
 
-export interface SecretStore {
-  path(ref: string): string;
-  read(ref: string): SecretRead;
-  get(ref: string): string | null;
-  set(ref: string, value: string): void;
-  /** Like `set`, but reads the secret back, and throws if it differs. */
-  setVerified(ref: string, value: string): void;
-  delete(ref: string): void;
-  quarantine(ref: string, tag: string): string | null;
-  count(prefix: string): number;
-  getJson<T>(ref: string): T | null;
-  setJson(ref: string, value: unknown): void;
-}
-
 /** Marks secrets written before protection was mandatory. */
 const PLAIN_PREFIX = Buffer.from("plain:");
 
 const secretFileBase = (ref: string) => ref.replace(/[^A-Za-z0-9._-]/g, "_");
 
 /** Stores each secret in its own protected file. */
-export class FileSecretStore implements SecretStore {
+export class FileSecretStore {
   constructor(
     private readonly folder: string,
     private readonly encryptor: Encryptor,
@@ -80,6 +66,7 @@ export class FileSecretStore implements SecretStore {
     writeFileDurable(this.path(ref), this.encryptor.encrypt(value));
   }
 
+  /** Like `set`, but reads the secret back, and throws if it differs. */
   setVerified(ref: string, value: string): void {
     this.set(ref, value);
     const written = this.read(ref);
@@ -115,3 +102,5 @@ export class FileSecretStore implements SecretStore {
     this.set(ref, JSON.stringify(value ?? null));
   }
 }
+
+export type SecretStore = Pick<FileSecretStore, keyof FileSecretStore>;

@@ -32,28 +32,25 @@ export interface SignatureImage {
   darkOnTransparent?: boolean;
 }
 
-export interface SignatureDetails {
-  fullName: string;
-  jobTitle: string;
-  department: string;
-  company: string;
-  phone: string;
-  mobile: string;
-  email: string;
-  website: string;
-  address: string;
-  disclaimer: string;
-  social: {
-    linkedin: string;
-    x: string;
-    facebook: string;
-    instagram: string;
-    whatsapp: string;
-  };
+export const NO_SIGNATURE_DETAILS = {
+  fullName: "",
+  jobTitle: "",
+  department: "",
+  company: "",
+  phone: "",
+  mobile: "",
+  email: "",
+  website: "",
+  address: "",
+  disclaimer: "",
+  social: { linkedin: "", x: "", facebook: "", instagram: "", whatsapp: "" },
+};
+
+export type SignatureDetails = typeof NO_SIGNATURE_DETAILS & {
   accent: string;
   logo?: SignatureImage | null;
   photo?: SignatureImage | null;
-}
+};
 
 export const SIGNATURE_DESIGNS = ["classic", "modern", "compact", "photo", "bold", "minimal"] as const;
 export type SignatureDesign = (typeof SIGNATURE_DESIGNS)[number];

@@ -1,25 +1,15 @@
-export interface Template {
-  id: string;
-  /** Null: every account. */
-  accountId: string | null;
-  name: string;
-  subject: string;
-  html: string;
-  text: string;
-  /** Offered among the one-click replies. */
-  quick: boolean;
-  position: number;
-  updatedAt: string;
-}
-
-export const NEW_TEMPLATE: Template = {
+export const NEW_TEMPLATE = {
   id: "",
-  accountId: null,
+  /** Null: every account. */
+  accountId: null as string | null,
   name: "",
   subject: "",
   html: "",
   text: "",
+  /** Offered among the one-click replies. */
   quick: false,
   position: 0,
   updatedAt: "",
 };
+
+export type Template = typeof NEW_TEMPLATE;

@@ -1,5 +1,6 @@
 import {
   type Identity,
+  NO_SIGNATURE_DETAILS,
   SIGNATURE_DESIGNS,
   type SignatureDesign,
   type SignatureDetails,
@@ -14,30 +15,16 @@ export interface SignatureForm {
   design: SignatureDesign;
 }
 
-const EMPTY_DETAILS: SignatureDetails = {
-  fullName: "",
-  jobTitle: "",
-  department: "",
-  company: "",
-  phone: "",
-  mobile: "",
-  email: "",
-  website: "",
-  address: "",
-  disclaimer: "",
-  social: { linkedin: "", x: "", facebook: "", instagram: "", whatsapp: "" },
-  accent: DEFAULT_SIGNATURE_ACCENT,
-};
-
 /** The saved form, or a new one prefilled from the identity. */
 export function signatureFormOf({ name, email, signatureDetails, signatureDesign }: Identity): SignatureForm {
   const details = signatureDetails ?? { fullName: name, email };
   const isKnown = signatureDesign && SIGNATURE_DESIGNS.includes(signatureDesign);
   return {
     details: {
-      ...EMPTY_DETAILS,
+      ...NO_SIGNATURE_DETAILS,
+      accent: DEFAULT_SIGNATURE_ACCENT,
       ...details,
-      social: { ...EMPTY_DETAILS.social, ...signatureDetails?.social },
+      social: { ...NO_SIGNATURE_DETAILS.social, ...signatureDetails?.social },
     },
     design: isKnown ? signatureDesign : "modern",
   };

@@ -1,5 +1,5 @@
-import type { HeaderMap } from "../records/categories";
-import type { EmailAddress, MessageFlags } from "../records/messages";
+import type { Draft, DraftAttachment } from "../records/drafts";
+import type { Attachment, EmailAddress, MessageBody, MessageFlags } from "../records/messages";
 import type { PluginPermission } from "./permissions";
 
 /** The messages between a plug-in's frame, the window and the core. */
@@ -165,24 +165,13 @@ export interface PluginMessageMeta {
   category: string | null;
 }
 
-export interface PluginMessage extends PluginMessageMeta {
-  text: string | null;
-  html: string | null;
-  headers: HeaderMap;
-  attachments: { id: string; filename: string; mimeType: string; size: number; isInline: boolean }[];
+export interface PluginMessage extends PluginMessageMeta, Pick<MessageBody, "text" | "html" | "headers"> {
+  attachments: Pick<Attachment, "id" | "filename" | "mimeType" | "size" | "isInline">[];
 }
 
 /** A draft as plug-ins see it. */
-export interface PluginDraft {
-  id: string;
-  accountId: string;
+export interface PluginDraft
+  extends Pick<Draft, "id" | "accountId" | "to" | "cc" | "bcc" | "subject" | "html" | "text" | "inReplyTo"> {
   from: string;
-  to: EmailAddress[];
-  cc: EmailAddress[];
-  bcc: EmailAddress[];
-  subject: string;
-  html: string;
-  text: string;
-  attachments: { filename: string; mimeType: string }[];
-  inReplyTo: string | null;
+  attachments: Pick<DraftAttachment, "filename" | "mimeType">[];
 }

@@ -1,3 +1,4 @@
+import type { DraftTracking } from "./drafts";
 import type { IdentityKeyBinding } from "./security";
 
 export type ProviderKind = "imap" | "gmail" | "microsoft";
@@ -11,11 +12,8 @@ export interface ServerSettings {
 }
 
 /** An account's defaults for the read tracking of new drafts. */
-export interface AccountTracking {
+export interface AccountTracking extends DraftTracking {
   enabled: boolean;
-  pixel: boolean;
-  links: boolean;
-  mdn: boolean;
   disclosure: boolean;
 }
 

@@ -76,16 +76,12 @@ export interface ContactSyncRecord {
 }
 
 /** The status of one account's contact sync, as the settings page shows it. */
-export interface ContactSyncStatus {
-  accountId: string;
+export interface ContactSyncStatus
+  extends Pick<ContactSyncRecord, "accountId" | "source" | "enabled" | "lastSyncAt" | "serverUrl"> {
   email: string;
-  source: ContactSource;
-  enabled: boolean;
   state: ContactSyncState;
-  lastSyncAt: string | null;
   error: ContactSyncErrorCode | null;
   count: number;
-  serverUrl: string | null;
   /** A server that was found; it gets the password once the user saves it as `serverUrl`. */
   offeredUrl: string | null;
 }

@@ -1,4 +1,4 @@
-import type { AiProviderId, AiTask } from "./ai";
+import type { AiProviderId, AiTask, AiUsageRecord } from "./ai";
 import type { AiPreferences } from "./settings";
 
 export interface HardwareInfo {
@@ -108,14 +108,9 @@ export interface CloudStatus {
   limited: string[];
 }
 
-export interface LastAiRequest {
-  at: string;
-  latencyMs: number;
-  ok: boolean;
-  provider: string;
-  model: string;
-  feature: string;
-}
+export type LastAiRequest = Required<
+  Pick<AiUsageRecord, "at" | "latencyMs" | "ok" | "provider" | "model" | "feature">
+>;
 
 /** Everything that the AI page shows about what runs where. */
 export interface AiRuntimeView {

@@ -1,13 +1,11 @@
 import type { FolderRole } from "./accounts";
 import type { InboxCategory } from "./categories";
+import type { MessageSummary } from "./messages";
 
-interface MovedMail {
-  id: string;
-  accountId: string;
+interface MovedMail extends Pick<MessageSummary, "id" | "accountId" | "subject"> {
   /** The sender's name, else the address. */
   sender: string;
   senderEmail: string;
-  subject: string;
 }
 
 export interface MovedToFolder extends MovedMail {

@@ -191,13 +191,8 @@ export interface KillSwitchStatus {
 }
 
 /** A plug-in that belongs to the user's account but isn't installed on this computer. */
-export interface RestoreOffer {
-  id: string;
-  name: string;
-  version: string;
-  permissions: PluginPermission[];
-  /** The only hosts that it may reach. */
-  allowedDomains: string[];
+export interface RestoreOffer
+  extends Pick<PluginManifest, "id" | "name" | "version" | "permissions" | "allowedDomains"> {
   enabled: boolean;
 }
 

@@ -67,17 +67,12 @@ export interface ImportedPgpKey extends PgpKey {
 }
 
 /** A key found on the network, handed back unchanged to import it. */
-export interface PgpLookupCandidate {
+export interface PgpLookupCandidate
+  extends Pick<PgpKey, "fingerprint" | "keyId" | "algorithm" | "created" | "expires" | "publicArmored"> {
   /** The address it was looked up for. */
   email: string;
   source: "wkd" | "hkp";
-  fingerprint: string;
-  keyId: string;
   userIds: PgpUserId[];
-  algorithm: string;
-  created: string;
-  expires: string | null;
-  publicArmored: string;
 }
 
 export interface CertificateLists {

@@ -1,3 +1,5 @@
+import type { DraftTracking } from "./drafts";
+
 /** In rising order. A click or a read receipt means "read", a loaded picture only "opened". A status never falls. */
 export const READ_STATUSES = ["delivered", "possibly_auto", "opened", "read"] as const;
 export type ReadStatus = (typeof READ_STATUSES)[number];
@@ -31,7 +33,7 @@ export interface TrackedRecipient {
   events: TrackingEvent[];
 }
 
-export interface TrackedMessage {
+export interface TrackedMessage extends DraftTracking {
   id: string;
   accountId: string;
   /** The letter's Message-ID header. */
@@ -39,9 +41,6 @@ export interface TrackedMessage {
   subject: string;
   sentAt: string;
   recipients: TrackedRecipient[];
-  pixel: boolean;
-  links: boolean;
-  mdn: boolean;
 }
 
 /** The combined result of all events for one recipient. */

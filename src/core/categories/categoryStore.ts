@@ -9,7 +9,7 @@ import type {
   InboxCategory,
   SenderOverride,
 } from "../../common/records/categories";
-import type { EmailAddress, MessageFlags } from "../../common/records/messages";
+import type { EmailAddress, MessageFlags, MessageSummary } from "../../common/records/messages";
 import { ownAddresses } from "../contacts/ownAddresses";
 import { identifierCondition } from "../store/identifierIndex";
 import { bool, parse, type Row, str } from "../store/rows";
@@ -34,12 +34,7 @@ export interface CategoryBatchContext {
 }
 
 /** The fields of a message that decide its tab. */
-interface CategoryFields {
-  id: string;
-  folderId: string;
-  threadId: string;
-  from: EmailAddress | null;
-  subject: string;
+interface CategoryFields extends Pick<MessageSummary, "id" | "folderId" | "threadId" | "from" | "subject"> {
   flags: Pick<MessageFlags, "flagged" | "answered">;
 }
 

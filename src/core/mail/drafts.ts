@@ -68,13 +68,7 @@ export function dueScheduledDrafts(store: MailStore, now: string): Draft[] {
 }
 
 /** Where a draft belongs, without its text and pictures. */
-export interface DraftMetadata {
-  id: string;
-  accountId: string;
-  remoteDraftId: string | null;
-  sendAt: string | null;
-  updatedAt: string;
-}
+export type DraftMetadata = Pick<Draft, "id" | "accountId" | "remoteDraftId" | "sendAt" | "updatedAt">;
 
 const METADATA = "SELECT id, account_id, remote_draft_id, send_at, updated_at FROM drafts";
 

@@ -7,7 +7,7 @@ import { htmlToText } from "../../common/html/htmlToText";
 import { markInline } from "../../common/html/shownPictures";
 import { withoutBidiOverrides } from "../../common/html/withoutInvisibleChars";
 import type { HeaderMap } from "../../common/records/categories";
-import type { Attachment, AuthResults, EmailAddress, MessageBody } from "../../common/records/messages";
+import type { Attachment, EmailAddress, MessageBody, MessageSummary } from "../../common/records/messages";
 import { newId } from "../ids";
 import { inSlices } from "../turns";
 import { parseAuthResults } from "./authResults";
@@ -21,22 +21,14 @@ interface ParsedAttachment extends Attachment {
 }
 
 /** The content of a raw message, its preview line and its search text. Identifiers have no angle brackets. */
-export interface ParsedMessage extends BodyTexts {
-  messageId: string | null;
+export interface ParsedMessage
+  extends BodyTexts,
+    Pick<MessageSummary, "messageId" | "subject" | "from" | "to" | "cc" | "bcc" | "replyTo" | "date">,
+    Pick<MessageBody, "text" | "html" | "auth"> {
   inReplyTo: string | null;
   references: string[];
-  subject: string;
-  from: EmailAddress | null;
-  to: EmailAddress[];
-  cc: EmailAddress[];
-  bcc: EmailAddress[];
-  replyTo: EmailAddress[];
-  date: string;
-  text: string | null;
-  html: string | null;
   /** Repeated fields are joined by line feeds. */
   headers: HeaderMap;
-  auth: AuthResults;
   /** In the order of their parts; the position identifies a part more reliably than its `partRef`. */
   attachments: ParsedAttachment[];
   /** Only the beginning was read: the message has too many parts. */

@@ -1,12 +1,8 @@
-import type { EmailAddress } from "../../common/records/messages";
+import type { ParsedMessage } from "../mime/parse";
 
 /** The parts of a parsed message that a receipt is read from. */
-interface ReceiptSource {
-  isMdn: boolean;
+interface ReceiptSource extends Pick<ParsedMessage, "isMdn" | "text" | "from" | "date"> {
   attachments: readonly { mimeType: string; content: Uint8Array }[];
-  text: string | null;
-  from: EmailAddress | null;
-  date: string;
 }
 
 export interface MdnReport {

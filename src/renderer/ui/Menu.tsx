@@ -136,15 +136,18 @@ export function Menu({
   );
 }
 
-interface MenuItemProps {
+interface RowProps {
+  disabled?: boolean;
   onSelect: () => void;
+  children: ReactNode;
+}
+
+interface MenuItemProps extends RowProps {
   icon?: LucideIcon;
   /** A coloured dot in place of an icon. */
   dot?: string;
   /** If set, the item is a toggle. */
   checked?: boolean;
-  disabled?: boolean;
-  children: ReactNode;
 }
 
 export function MenuItem({ icon: Icon, dot, checked, children, ...row }: MenuItemProps) {
@@ -164,22 +167,19 @@ export function MenuItem({ icon: Icon, dot, checked, children, ...row }: MenuIte
   );
 }
 
-interface MenuOptionProps {
+interface MenuOptionProps extends RowProps {
   chosen: boolean;
   icon?: LucideIcon;
-  disabled?: boolean;
-  onSelect: () => void;
-  children: ReactNode;
 }
 
 /** One of several values. */
-export function MenuOption({ chosen, icon: Icon, disabled, onSelect, children }: MenuOptionProps) {
+export function MenuOption({ chosen, icon: Icon, children, ...row }: MenuOptionProps) {
   const kind =
     useContext(MenuRole) === "menu"
       ? { role: "menuitemradio", "aria-checked": chosen }
       : { role: "option", "aria-selected": chosen };
   return (
-    <Row ariaProps={kind} disabled={disabled} onSelect={onSelect}>
+    <Row ariaProps={kind} {...row}>
       {Icon && <Icon aria-hidden className="size-4 shrink-0 text-muted" />}
       {/* Never truncated: two addresses of one person may differ only at the end. */}
       <span className="min-w-0 flex-1 wrap-anywhere">{children}</span>
@@ -188,14 +188,7 @@ export function MenuOption({ chosen, icon: Icon, disabled, onSelect, children }:
   );
 }
 
-interface RowProps {
-  ariaProps: { role: string };
-  disabled?: boolean;
-  onSelect: () => void;
-  children: ReactNode;
-}
-
-function Row({ ariaProps, disabled, onSelect, children }: RowProps) {
+function Row({ ariaProps, disabled, onSelect, children }: RowProps & { ariaProps: { role: string } }) {
   // Not a library item, since the arrow keys would stop on it.
   if (disabled) {
     return (

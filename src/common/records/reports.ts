@@ -34,7 +34,9 @@ export interface ReportInput {
 }
 
 export type ReportResult =
-  { state: "sent"; number: string } | { state: "queued" } | { state: "error"; code: string };
+  | { state: "sent"; number: string }
+  | { state: "queued" }
+  | { state: "error"; code: "text" | "email" | "expired" | "full" | "refused" | "busy" };
 
 /** A picture of the main window, held by the core under its token. */
 export interface WindowScreenshot {

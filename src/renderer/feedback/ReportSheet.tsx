@@ -1,5 +1,4 @@
 import { type ReactNode, useState } from "react";
-import type { MessageKey } from "../../common/i18n/english";
 import type { ReportContext, ReportResult, WindowScreenshot } from "../../common/records/reports";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
@@ -12,14 +11,6 @@ import { useDiagnostics } from "./useDiagnostics";
 
 const TEXT_MIN = 3;
 const TEXT_MAX = 5000;
-
-const ERROR_KEYS: Record<string, MessageKey> = {
-  text: "report.err.text",
-  email: "report.err.email",
-  expired: "report.err.expired",
-  full: "report.err.full",
-  refused: "report.err.refused",
-};
 
 /** Reports a problem to the maker, with whichever extras the user switches on. */
 export function ReportSheet() {
@@ -82,7 +73,7 @@ function ReportForm({ context, shot, result, onResult }: ReportFormProps) {
         <>
           {result?.state === "error" && (
             <p role="alert" className="w-full text-sm text-danger">
-              {t(ERROR_KEYS[result.code] ?? "report.err.busy")}
+              {t(`report.err.${result.code}`)}
             </p>
           )}
           <Button onClick={closeReport}>{t("common.cancel")}</Button>

@@ -1,5 +1,5 @@
 import type { Draft, DraftAttachment } from "../records/drafts";
-import type { Attachment, EmailAddress, MessageBody, MessageFlags } from "../records/messages";
+import type { Attachment, MessageBody, MessageFlags, MessageRef, MessageSummary } from "../records/messages";
 import type { PluginPermission } from "./permissions";
 
 /** The messages between a plug-in's frame, the window and the core. */
@@ -148,19 +148,13 @@ export interface BrokerResult {
 }
 
 /** A message as plug-ins see it. */
-export interface PluginMessageMeta {
-  id: string;
-  accountId: string;
-  folderId: string;
-  threadId: string;
-  subject: string;
-  from: EmailAddress | null;
-  to: EmailAddress[];
-  cc: EmailAddress[];
-  date: string;
-  snippet: string;
+export interface PluginMessageMeta
+  extends MessageRef,
+    Pick<
+      MessageSummary,
+      "threadId" | "subject" | "from" | "to" | "cc" | "date" | "snippet" | "hasAttachments"
+    > {
   flags: Pick<MessageFlags, "seen" | "flagged" | "answered">;
-  hasAttachments: boolean;
   /** The inbox tab; null outside the inbox. */
   category: string | null;
 }

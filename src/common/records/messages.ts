@@ -1,4 +1,5 @@
 import type { FolderRole } from "./accounts";
+import type { SearchSpec } from "./ai";
 import type { CategoryHints, HeaderMap, InboxCategory } from "./categories";
 import type { RiskAssessment } from "./risk";
 import type { SecurityOutcome } from "./security";
@@ -165,19 +166,10 @@ export interface SearchOptions {
 }
 
 /** A search by fields, which a question in plain language is turned into. */
-export interface StructuredQuery {
-  terms?: string;
+export interface StructuredQuery extends Omit<SearchSpec, "attachmentType" | "folder"> {
   accountId?: string;
-  from?: string;
-  to?: string;
-  subject?: string;
-  after?: string;
-  before?: string;
-  hasAttachment?: boolean;
   /** SQL LIKE patterns for file names and types. */
   attachmentPatterns?: string[];
-  unread?: boolean;
-  starred?: boolean;
   folderRole?: FolderRole;
   limit?: number;
 }

@@ -1,9 +1,11 @@
 import type { AvatarStyle } from "../../../common/records/settings";
 import { Avatar } from "../../avatars/Avatar";
 import { useT } from "../../i18n/useT";
+import { editSettings } from "../../store/edits";
 import { classes } from "../../ui/classes";
 import { RadioGroup } from "../../ui/RadioGroup";
 import { SettingBlock } from "../SettingRow";
+import { useSettings } from "../useSettings";
 
 const STYLES: readonly AvatarStyle[] = ["classic", "badge", "pattern", "monogram", "creature"];
 
@@ -13,14 +15,9 @@ const SAMPLES = [
   { name: "Aiko Tanaka", email: "aiko@example.net" },
 ];
 
-export function AvatarStylePicker({
-  value,
-  onChange,
-}: {
-  value: AvatarStyle;
-  onChange: (style: AvatarStyle) => void;
-}) {
+export function AvatarStylePicker() {
   const t = useT();
+  const { avatarStyle } = useSettings();
   return (
     <SettingBlock anchor="avatarStyle">
       <RadioGroup
@@ -33,11 +30,11 @@ export function AvatarStylePicker({
             key={style}
             type="button"
             role="radio"
-            aria-checked={style === value}
-            onClick={() => onChange(style)}
+            aria-checked={style === avatarStyle}
+            onClick={() => editSettings(() => ({ avatarStyle: style }))}
             className={classes(
               "flex flex-col gap-2 rounded-lg border p-3 text-left transition-colors",
-              style === value ? "border-accent bg-accent-soft" : "hover:bg-hover",
+              style === avatarStyle ? "border-accent bg-accent-soft" : "hover:bg-hover",
             )}
           >
             <span className="flex gap-2">

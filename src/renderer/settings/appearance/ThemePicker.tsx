@@ -1,8 +1,10 @@
 import { Check } from "lucide-react";
 import type { ThemeMode } from "../../../common/records/settings";
 import { useT } from "../../i18n/useT";
+import { editSettings } from "../../store/edits";
 import { classes } from "../../ui/classes";
 import { RadioGroup } from "../../ui/RadioGroup";
+import { useSettings } from "../useSettings";
 
 const SCHEMES: Record<ThemeMode, ("light" | "dark")[]> = {
   system: ["light", "dark"],
@@ -10,16 +12,9 @@ const SCHEMES: Record<ThemeMode, ("light" | "dark")[]> = {
   dark: ["dark"],
 };
 
-export function ThemePicker({
-  value,
-  glass,
-  onChange,
-}: {
-  value: ThemeMode;
-  glass: boolean;
-  onChange: (mode: ThemeMode) => void;
-}) {
+export function ThemePicker() {
   const t = useT();
+  const { theme, glass } = useSettings();
   return (
     <RadioGroup label={t("settings.theme")} className="flex flex-wrap gap-3">
       {(Object.keys(SCHEMES) as ThemeMode[]).map((mode) => (
@@ -28,26 +23,26 @@ export function ThemePicker({
           key={mode}
           type="button"
           role="radio"
-          aria-checked={mode === value}
-          onClick={() => onChange(mode)}
+          aria-checked={mode === theme}
+          onClick={() => editSettings(() => ({ theme: mode }))}
           className="w-26 rounded-lg text-xs"
         >
           <span
             className={classes(
               "relative flex h-16 overflow-hidden rounded-lg border-2",
-              mode === value ? "border-accent" : "border-line hover:border-line-strong",
+              mode === theme ? "border-accent" : "border-line hover:border-line-strong",
             )}
           >
             {SCHEMES[mode].map((scheme) => (
               <Mini key={scheme} scheme={scheme} glass={glass} />
             ))}
-            {mode === value && (
+            {mode === theme && (
               <span className="absolute top-1 right-1 grid size-4 place-items-center rounded-full bg-accent text-on-accent">
                 <Check aria-hidden className="size-2.5" strokeWidth={4} />
               </span>
             )}
           </span>
-          <span className={classes("mt-1.5 block", mode === value ? "font-semibold" : "text-muted")}>
+          <span className={classes("mt-1.5 block", mode === theme ? "font-semibold" : "text-muted")}>
             {t(`settings.theme.${mode}`)}
           </span>
         </button>

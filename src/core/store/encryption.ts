@@ -1,6 +1,7 @@
-import { closeSync, copyFileSync, existsSync, openSync, readSync, rmSync } from "node:fs";
+import { copyFileSync, existsSync, rmSync } from "node:fs";
 import Database from "better-sqlite3-multiple-ciphers";
 import { flushFile, flushFolderOf, renameWithRetry } from "../files/durable";
+import { readStart } from "../files/readStart";
 
 /** Matches a database key: 32 bytes in hexadecimal digits. */
 export const HEX_KEY = /^[0-9a-f]{64}$/i;
@@ -9,16 +10,8 @@ const SQLITE_HEADER = Buffer.from("SQLite format 3\0", "latin1");
 
 export const plainBackupPath = (path: string): string => `${path}.plain.bak`;
 
-export function isPlaintextSqlite(path: string): boolean {
-  if (!existsSync(path)) return false;
-  const start = Buffer.alloc(SQLITE_HEADER.length);
-  const file = openSync(path, "r");
-  try {
-    return readSync(file, start, 0, start.length, 0) === start.length && start.equals(SQLITE_HEADER);
-  } finally {
-    closeSync(file);
-  }
-}
+export const isPlaintextSqlite = (path: string): boolean =>
+  existsSync(path) && readStart(path, SQLITE_HEADER.length).equals(SQLITE_HEADER);
 
 const CIPHER = ["cipher = 'sqlcipher'", "legacy = 4"];
 
@@ -35,7 +28,7 @@ export function applyKey(connection: Database.Database, key: string): void {
  * false if there is no plaintext file.
  */
 export function encryptInPlace(path: string, key: string): boolean {
-  if (!existsSync(path) || !isPlaintextSqlite(path)) return false;
+  if (!isPlaintextSqlite(path)) return false;
 
   const plain = new Database(path);
   try {

@@ -1,16 +1,9 @@
 import { createCipheriv, createDecipheriv, hkdfSync, randomBytes } from "node:crypto";
-import {
-  closeSync,
-  createReadStream,
-  createWriteStream,
-  openSync,
-  readSync,
-  rmSync,
-  statSync,
-} from "node:fs";
+import { createReadStream, createWriteStream, rmSync, statSync } from "node:fs";
 import { open, readFile, rm } from "node:fs/promises";
 import { pipeline } from "node:stream/promises";
 import { renameWithRetry } from "../files/durable";
+import { readStart } from "../files/readStart";
 import { inSlices, joinInTurns } from "../turns";
 
 // An encrypted file is: magic, nonce, AES-256-GCM ciphertext, tag.
@@ -56,16 +49,10 @@ export async function writeEncrypted(key: Buffer, path: string, plain: Uint8Arra
 }
 
 export function isEncryptedFile(path: string): boolean {
-  let fd: number | undefined;
   try {
-    fd = openSync(path, "r");
-    const start = Buffer.alloc(ATTACHMENT_MAGIC.length);
-    readSync(fd, start, 0, start.length, 0);
-    return isEncrypted(start);
+    return isEncrypted(readStart(path, ATTACHMENT_MAGIC.length));
   } catch {
     return false;
-  } finally {
-    if (fd !== undefined) closeSync(fd);
   }
 }
 

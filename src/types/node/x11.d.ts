@@ -9,11 +9,6 @@ declare module "x11" {
     overrideRedirect: boolean;
     keycode: number;
   }
-  export interface XProperty {
-    type: number;
-    format: number;
-    data: Buffer;
-  }
   export interface SelectionRequest extends XEvent {
     owner: number;
     requestor: number;
@@ -39,7 +34,7 @@ declare module "x11" {
       type: number,
       offset: number,
       length: number,
-      reply: Reply<XProperty>,
+      reply: Reply<{ data: Buffer }>,
     ): void;
     ChangeProperty(
       mode: 0 | 1 | 2,

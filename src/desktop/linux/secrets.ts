@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
-import { linkSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, linkSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { Entry } from "@napi-rs/keyring";
 import { Refusal } from "../../common/codedError";
@@ -118,7 +118,7 @@ function keyFileStore(path: string): KeyStore {
   return {
     id: "f",
     loadKey(create) {
-      const kept = readIfThere(path);
+      const kept = existsSync(path) ? readFileSync(path) : null;
       if (kept?.length === KEY_BYTES) return kept;
       if (!create) throw new Error(`the key file is ${kept ? "damaged" : "missing"}`);
       // The damaged key decrypts nothing, and without a new one the program could never start again.
@@ -137,13 +137,4 @@ function keyFileStore(path: string): KeyStore {
       return readFileSync(path);
     },
   };
-}
-
-function readIfThere(path: string): Buffer | null {
-  try {
-    return readFileSync(path);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
-    throw error;
-  }
 }

@@ -1,10 +1,9 @@
 import { CircleHelp } from "lucide-react";
 import { useT } from "../i18n/useT";
-import { classes } from "./classes";
 import { openHelp } from "./openProductSite";
 
 /** Opens a page of the manual in the system's browser. */
-export function HelpLink({ slug, className }: { slug: string; className?: string }) {
+export function HelpLink({ slug }: { slug: string }) {
   const t = useT();
   return (
     <button
@@ -14,10 +13,7 @@ export function HelpLink({ slug, className }: { slug: string; className?: string
         event.stopPropagation();
         openHelp(slug);
       }}
-      className={classes(
-        "inline-flex items-center gap-1.5 rounded-sm align-bottom text-xs text-muted hover:text-ink",
-        className,
-      )}
+      className="inline-flex items-center gap-1.5 rounded-sm align-bottom text-xs text-muted hover:text-ink"
     >
       <CircleHelp aria-hidden className="size-3.5" />
       {t("whatsNew.howItWorks")}

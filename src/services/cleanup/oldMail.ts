@@ -58,12 +58,7 @@ export function trackFirstSeen(
 }
 
 /** The mail that the server calls old and that has also been in the folder long enough, newest first. */
-export function purgeCandidates(
-  { days }: FirstSeen,
-  old: readonly number[],
-  today: number,
-  daysMin = AUTO_DELETE_DAYS,
-): number[] {
-  const isDue = (uid: number) => isUid(uid) && today - (days[uid] ?? today) >= daysMin;
+export function purgeCandidates({ days }: FirstSeen, old: readonly number[], today: number): number[] {
+  const isDue = (uid: number) => isUid(uid) && today - (days[uid] ?? today) >= AUTO_DELETE_DAYS;
   return [...new Set(old.filter(isDue))].sort((a, b) => b - a);
 }

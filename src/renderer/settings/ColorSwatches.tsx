@@ -1,5 +1,5 @@
 import { Check } from "lucide-react";
-import { RadioGroup } from "../ui/RadioGroup";
+import { Radio, RadioGroup } from "../ui/RadioGroup";
 
 interface ColorSwatchesProps {
   colors: readonly string[];
@@ -25,12 +25,9 @@ export function ColorSwatches({
       {colors.map((color, index) => {
         const chosen = color.toLowerCase() === value.toLowerCase();
         return (
-          // biome-ignore lint/a11y/useSemanticElements: the choice is a colour
-          <button
+          <Radio
             key={color}
-            type="button"
-            role="radio"
-            aria-checked={chosen}
+            checked={chosen}
             aria-label={nameOf(index + 1)}
             data-tip={nameOf(index + 1)}
             onClick={() => chosen || onChange(color)}
@@ -38,7 +35,7 @@ export function ColorSwatches({
             style={{ background: color }}
           >
             {chosen && <Check aria-hidden className="size-3.5" strokeWidth={3} />}
-          </button>
+          </Radio>
         );
       })}
     </RadioGroup>

@@ -12,7 +12,7 @@ interface RadioGroupProps extends ComponentProps<"div"> {
   closesOnChoice?: boolean;
 }
 
-/** Holds buttons with the radio role. Tab stops at the chosen one, and the arrow keys choose among them. */
+/** Holds `Radio` buttons. Tab stops at the chosen one, and the arrow keys choose among them. */
 export function RadioGroup({ label, closesOnChoice = false, ...rest }: RadioGroupProps) {
   const group = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
@@ -31,4 +31,10 @@ export function RadioGroup({ label, closesOnChoice = false, ...rest }: RadioGrou
     if (!closesOnChoice) next.click();
   };
   return <div ref={group} role="radiogroup" aria-label={label} onKeyDown={onKeyDown} {...rest} />;
+}
+
+/** One of the buttons in a `RadioGroup`, which can show more than a text. */
+export function Radio({ checked, ...button }: ComponentProps<"button"> & { checked: boolean }) {
+  // biome-ignore lint/a11y/useSemanticElements: a native radio button can't be drawn as anything else
+  return <button type="button" role="radio" aria-checked={checked} {...button} />;
 }

@@ -1,6 +1,6 @@
 import type { LucideIcon } from "lucide-react";
 import { classes } from "./classes";
-import { RadioGroup } from "./RadioGroup";
+import { Radio, RadioGroup } from "./RadioGroup";
 
 interface SegmentedControlProps<Value extends string> {
   label: string;
@@ -19,12 +19,9 @@ export function SegmentedControl<Value extends string>({
   return (
     <RadioGroup label={label} className="inline-flex gap-0.5 rounded-lg bg-sunken p-0.5">
       {options.map(({ value: one, label: name, icon: Icon, disabled }) => (
-        // biome-ignore lint/a11y/useSemanticElements: it looks like one button of several
-        <button
+        <Radio
           key={one}
-          type="button"
-          role="radio"
-          aria-checked={one === value}
+          checked={one === value}
           disabled={disabled}
           onClick={() => one !== value && onChange(one)}
           className={classes(
@@ -34,7 +31,7 @@ export function SegmentedControl<Value extends string>({
         >
           {Icon && <Icon aria-hidden className="size-3.5" />}
           {name}
-        </button>
+        </Radio>
       ))}
     </RadioGroup>
   );

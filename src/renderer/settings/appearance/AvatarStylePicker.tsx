@@ -3,7 +3,7 @@ import { Avatar } from "../../avatars/Avatar";
 import { useT } from "../../i18n/useT";
 import { editSettings } from "../../store/edits";
 import { classes } from "../../ui/classes";
-import { RadioGroup } from "../../ui/RadioGroup";
+import { Radio, RadioGroup } from "../../ui/RadioGroup";
 import { SettingBlock } from "../SettingRow";
 import { useSettings } from "../useSettings";
 
@@ -25,12 +25,9 @@ export function AvatarStylePicker() {
         className="grid grid-cols-[repeat(auto-fill,minmax(15rem,1fr))] gap-2"
       >
         {STYLES.map((style) => (
-          // biome-ignore lint/a11y/useSemanticElements: the choice is a picture
-          <button
+          <Radio
             key={style}
-            type="button"
-            role="radio"
-            aria-checked={style === avatarStyle}
+            checked={style === avatarStyle}
             onClick={() => editSettings(() => ({ avatarStyle: style }))}
             className={classes(
               "flex flex-col gap-2 rounded-lg border p-3 text-left transition-colors",
@@ -49,7 +46,7 @@ export function AvatarStylePicker() {
               </span>
               <span className="block text-xs text-muted">{t(`settings.avatar.${style}Hint`)}</span>
             </span>
-          </button>
+          </Radio>
         ))}
       </RadioGroup>
     </SettingBlock>

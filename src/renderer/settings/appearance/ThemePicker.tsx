@@ -3,7 +3,7 @@ import type { ThemeMode } from "../../../common/records/settings";
 import { useT } from "../../i18n/useT";
 import { editSettings } from "../../store/edits";
 import { classes } from "../../ui/classes";
-import { RadioGroup } from "../../ui/RadioGroup";
+import { Radio, RadioGroup } from "../../ui/RadioGroup";
 import { useSettings } from "../useSettings";
 
 const SCHEMES: Record<ThemeMode, ("light" | "dark")[]> = {
@@ -18,12 +18,9 @@ export function ThemePicker() {
   return (
     <RadioGroup label={t("settings.theme")} className="flex flex-wrap gap-3">
       {(Object.keys(SCHEMES) as ThemeMode[]).map((mode) => (
-        // biome-ignore lint/a11y/useSemanticElements: the choice is a picture
-        <button
+        <Radio
           key={mode}
-          type="button"
-          role="radio"
-          aria-checked={mode === theme}
+          checked={mode === theme}
           onClick={() => editSettings(() => ({ theme: mode }))}
           className="w-26 rounded-lg text-xs"
         >
@@ -45,7 +42,7 @@ export function ThemePicker() {
           <span className={classes("mt-1.5 block", mode === theme ? "font-semibold" : "text-muted")}>
             {t(`settings.theme.${mode}`)}
           </span>
-        </button>
+        </Radio>
       ))}
     </RadioGroup>
   );

@@ -2,7 +2,7 @@ import { useDeferredValue } from "react";
 import { SIGNATURE_DESIGNS, type SignatureDesign } from "../../../../common/records/accounts";
 import { useT } from "../../../i18n/useT";
 import { classes } from "../../../ui/classes";
-import { RadioGroup } from "../../../ui/RadioGroup";
+import { Radio, RadioGroup } from "../../../ui/RadioGroup";
 import { SignaturePreview } from "../SignaturePreview";
 import { renderDesignedSignature, type SignatureForm } from "./signatureForm";
 
@@ -24,12 +24,9 @@ export function DesignPicker({
         {SIGNATURE_DESIGNS.map((design) => {
           const isChosen = design === form.design;
           return (
-            // biome-ignore lint/a11y/useSemanticElements: the choice is a picture
-            <button
+            <Radio
               key={design}
-              type="button"
-              role="radio"
-              aria-checked={isChosen}
+              checked={isChosen}
               aria-label={t(`sigb.d.${design}`)}
               onClick={() => onChoose(design)}
               className="group min-w-0 rounded-lg text-xs"
@@ -47,7 +44,7 @@ export function DesignPicker({
               <span className={classes("block pt-1.5", isChosen ? "font-semibold" : "text-muted")}>
                 {t(`sigb.d.${design}`)}
               </span>
-            </button>
+            </Radio>
           );
         })}
       </RadioGroup>

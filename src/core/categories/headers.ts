@@ -1,4 +1,4 @@
-import type { HeaderMap, InboxCategory } from "../../common/records/categories";
+import { type HeaderMap, INBOX_CATEGORIES, type InboxCategory } from "../../common/records/categories";
 import { parse } from "../store/rows";
 
 /** Fetched with every envelope, so that a tab can be decided before the body is downloaded. */
@@ -51,25 +51,13 @@ export function readStoredHeaders(column: unknown): HeaderMap | null {
   return headers && Object.keys(headers).length > 0 ? headers : null;
 }
 
-const GMAIL_LABEL = /^category[ _:](personal|primary|promotion|social|update|forum)(s?)$/;
-const GMAIL_TABS: Record<string, InboxCategory> = {
-  personal: "primary",
-  primary: "primary",
-  promotion: "promotions",
-  promotions: "promotions",
-  social: "social",
-  update: "updates",
-  updates: "updates",
-  forum: "forums",
-  forums: "forums",
-};
+const GMAIL_LABEL = /^\\*category[ _:](personal|primary|promotions?|social|updates?|forums?)$/;
 
 /** The tab that Gmail itself gave a message, read from its list of labels. */
 export function gmailCategoryFromLabels(labels: string | null | undefined): InboxCategory | null {
   for (const label of (labels ?? "").split(",")) {
-    const match = GMAIL_LABEL.exec(label.trim().toLowerCase().replace(/^\\+/, ""));
-    const tab = match && GMAIL_TABS[`${match[1]}${match[2]}`];
-    if (tab) return tab;
+    const [, name] = GMAIL_LABEL.exec(label.trim().toLowerCase()) ?? [];
+    if (name) return name === "personal" ? "primary" : INBOX_CATEGORIES.find((tab) => tab.startsWith(name))!;
   }
   return null;
 }

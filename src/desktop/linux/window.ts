@@ -34,16 +34,6 @@ interface MainWindowHost extends PageWindowHost {
   suggest: (word: string) => Promise<string[] | null>;
 }
 
-const COMMANDS: Record<EditingAction, string> = {
-  cut: "Cut",
-  copy: "Copy",
-  paste: "Paste",
-  pasteAndMatchStyle: "PasteAndMatchStyle",
-  selectAll: "SelectAll",
-  undo: "Undo",
-  redo: "Redo",
-};
-
 /** If the browser crashes again within this time, it is not restarted. */
 const CRASH_LOOP_MS = 5000;
 const CLOSE_AGAIN_MS = 200;
@@ -178,7 +168,8 @@ export class BrowserWindow implements MainWindow {
   }
 
   edit(action: EditingAction): void {
-    const commands = [COMMANDS[action]];
+    // The browser's commands have the same names, but begin with a capital letter.
+    const commands = [action.replace(/^./, (letter) => letter.toUpperCase())];
     this.session?.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands }).catch(() => {});
   }
 

@@ -27,7 +27,7 @@ const IMPOSTOR_WEIGHT = -8;
 
 /** Whether somebody else in the address book of the entry `b` has the address. */
 const isShared = (email: string) => `EXISTS (
-  SELECT 1 FROM address_book_emails link JOIN address_book other ON other.rowid_ = link.contact_rowid
+  SELECT 1 FROM address_book_emails link CROSS JOIN address_book other ON other.rowid_ = link.contact_rowid
    WHERE link.email = ${email} AND other.name NOT IN ('', b.name)
      AND (other.owner, other.source, other.collection) = (b.owner, b.source, b.collection))`;
 

@@ -154,7 +154,14 @@ test("names that read alike", () => {
     ["paypal", "paypal24"],
     ["chase", "chasa"],
   ];
-  expect(pairs.map(([a = "", b = ""]) => isOneLetterOff(a, b))).toEqual([false, true, true, false, false, false]);
+  expect(pairs.map(([a = "", b = ""]) => isOneLetterOff(a, b))).toEqual([
+    false,
+    true,
+    true,
+    false,
+    false,
+    false,
+  ]);
 });
 
 test.each([

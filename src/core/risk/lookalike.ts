@@ -63,6 +63,6 @@ export function isOneLetterOff(a: string, b: string): boolean {
   if (a === b || Math.min(a.length, b.length) < NAME_MIN) return false;
   let at = 0;
   while (a[at] === b[at]) at++;
-  const [restOfA, restOfB] = [a.slice(at), b.slice(at)];
-  return restOfA.slice(1) === restOfB.slice(1) || restOfA.slice(1) === restOfB || restOfA === restOfB.slice(1);
+  const [restA, restB] = [a.slice(at), b.slice(at)];
+  return restA.slice(1) === restB.slice(1) || restA.slice(1) === restB || restA === restB.slice(1);
 }

@@ -59,9 +59,7 @@ function imitatedBrandDomain(sender: Sender): string | undefined {
     const inFront = labels.find(
       (label) =>
         subdomain.includes(`${label}.com`) ||
-        (label === brand.labels[0] &&
-          label.length >= SUBDOMAIN_MIN &&
-          subdomain.split(".").includes(label)),
+        (label === brand.labels[0] && label.length >= SUBDOMAIN_MIN && subdomain.split(".").includes(label)),
     );
     if (inFront) return `${inFront}.com`;
   }

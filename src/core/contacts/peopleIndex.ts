@@ -22,7 +22,7 @@ export const SOURCE_PRIORITY: Record<ContactSource, number> = {
 
 const CANDIDATES_MAX = 400;
 
-/** A letter adds 3, so that only the third one to an impostor makes them a known person. */
+/** The `sent_weight` that impostors begin with. A letter adds 3, so only the third one makes them known. */
 const IMPOSTOR_WEIGHT = -8;
 
 /** Whether somebody else in the address book of the entry `b` has the address. */
@@ -95,8 +95,8 @@ export class PeopleIndex {
 
   /**
    * The address has sent a message, which the user may have answered. Anybody can write in anybody's name, so this
-   * doesn't rename people whom the user knows. A fraud who uses somebody's name often begins with a harmless question,
-   * so one answer doesn't make an impostor known. Many are colleagues with a second address.
+   * doesn't rename people whom the user knows. An impostor writes in a known person's name: a colleague with a second
+   * address, or a fraud, who often begins with a harmless question. So one answer isn't enough to make them known.
    */
   noteReceived(address: EmailAddress, { replied = false, isImpostor = false } = {}): void {
     const known = this.stmt(`SELECT 1 FROM people WHERE email = ? AND name <> '' AND ${IS_KNOWN_PERSON}`);
@@ -134,12 +134,12 @@ export class PeopleIndex {
     return this.stmt(sql).get(email)?.names;
   }
 
-  /** A contact no longer has this address: it stays known, but the new one is suggested in its place. */
+  /** A contact no longer has this address: it stays known, but only the new one, if any, is suggested. */
   protected retireAddress(oldEmail: string, newEmail = oldEmail): void {
     this.change(newEmail, () => {
       this.stmt(
-        `INSERT INTO people (email, sent_weight, last_sent_at)
-         SELECT ?, sent_weight, last_sent_at FROM people WHERE email = ?
+        `INSERT INTO people (email, sent_weight, last_used_at, last_sent_at)
+         SELECT ?, sent_weight, last_used_at, last_sent_at FROM people WHERE email = ?
          ON CONFLICT (email) DO UPDATE SET sent_weight = excluded.sent_weight, last_sent_at = excluded.last_sent_at
           WHERE excluded.sent_weight > sent_weight`,
       ).run(newEmail, oldEmail);

@@ -31,12 +31,6 @@ const isShared = (email: string) => `EXISTS (
    WHERE link.email = ${email} AND other.name NOT IN ('', b.name)
      AND (other.owner, other.source, other.collection) = (b.owner, b.source, b.collection))`;
 
-interface SuggestOptions {
-  limit?: number;
-  exclude?: readonly string[];
-  now?: number;
-}
-
 /** `book_name` has a line for each person: couples often share an address. */
 const namesOf = (row: Row) => (str(row.book_name) || str(row.name)).split("\n");
 
@@ -75,11 +69,12 @@ export class PeopleIndex {
   }
 
   /** The user wrote to this address. */
-  noteSent(address: EmailAddress, weight = 1, at = nowIso()): void {
+  noteSent(address: EmailAddress, weight = 1): void {
+    const now = nowIso();
     this.note(address, (email) => {
       this.stmt(
         "UPDATE people SET sent_weight = sent_weight + ?, last_used_at = ?, last_sent_at = ? WHERE email = ?",
-      ).run(weight, at, at, email);
+      ).run(weight, now, now, email);
     });
   }
 
@@ -212,10 +207,7 @@ export class PeopleIndex {
   }
 
   /** The people that match what the user has typed, best first. */
-  suggest(
-    prefix: string,
-    { limit = 8, exclude = [], now = Date.now() }: SuggestOptions = {},
-  ): ContactSuggestion[] {
+  suggest(prefix: string, { limit = 8, exclude = [] as readonly string[] } = {}): ContactSuggestion[] {
     const q = foldText(prefix.trim());
     const tokens = searchWords(q);
     if (tokens.length === 0) return [];
@@ -226,7 +218,7 @@ export class PeopleIndex {
         const email = str(row.email);
         const match = (name: string) => matchScore(q, tokens, foldText(name), email);
         const name = namesOf(row).reduce((best, other) => (match(other) > match(best) ? other : best));
-        return { row, email, name, score: match(name) + usageScore(row, now) };
+        return { row, email, name, score: match(name) + usageScore(row) };
       })
       .sort((a, b) => b.score - a.score || a.email.length - b.email.length || (a.email < b.email ? -1 : 1))
       .slice(0, limit)

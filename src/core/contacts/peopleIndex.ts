@@ -30,6 +30,8 @@ const isShared = (email: string) => `EXISTS (
   SELECT 1 FROM address_book_emails link CROSS JOIN address_book other ON other.rowid_ = link.contact_rowid
    WHERE link.email = ${email} AND other.name NOT IN ('', b.name)
      AND (other.owner, other.source, other.collection) = (b.owner, b.source, b.collection))`;
+const HAS_OWN_ADDRESS = `EXISTS (
+  SELECT 1 FROM address_book_emails own WHERE own.contact_rowid = b.rowid_ AND NOT ${isShared("own.email")})`;
 
 /** `book_name` has a line for each person: couples often share an address. */
 const namesOf = (row: Row) => (str(row.book_name) || str(row.name)).split("\n");
@@ -78,7 +80,7 @@ export class PeopleIndex {
     });
   }
 
-  /** The address is a recipient of a message seen in a Sent folder. Only one that isn't noted yet changes anything. */
+  /** The address is a recipient of a message in a Sent folder. Only the latest message counts. */
   noteSentFolder(address: EmailAddress, at: string): void {
     this.note(address, (email) => {
       this.stmt(
@@ -172,9 +174,7 @@ export class PeopleIndex {
     for (const email of emails) {
       const entries = this.stmt(
         `SELECT b.photo, b.company, b.source,
-                iif(${isShared("e.email")} AND EXISTS (
-                  SELECT 1 FROM address_book_emails own WHERE own.contact_rowid = b.rowid_ AND NOT ${isShared("own.email")}
-                ), '', b.name) AS name
+                iif(${isShared("e.email")} AND ${HAS_OWN_ADDRESS}, '', b.name) AS name
            FROM address_book_emails e JOIN address_book b ON b.rowid_ = e.contact_rowid
           WHERE e.email = ? ORDER BY b.rowid_`,
       )

@@ -1,41 +1,38 @@
 import { uniqueEmails } from "../../common/addresses";
 import { groupBy } from "../../common/groupBy";
 import type { Contact } from "../../common/records/contacts";
+import { foldText } from "./fold";
 import { SOURCE_PRIORITY } from "./peopleIndex";
 import type { VCard } from "./vcard";
 
-/** Merges entries that share an address, directly or through others, into one card per person. */
+const byPriority = (a: Contact, b: Contact) => SOURCE_PRIORITY[a.source] - SOURCE_PRIORITY[b.source];
+
+/**
+ * Merges entries that share an address and a name, directly or through others, into one card per person. Couples share
+ * an address, and colleagues that of their office. An entry without a name belongs to the first who has its address.
+ */
 export function* mergeContacts(contacts: readonly Contact[]): Generator<VCard, void> {
-  const ordered = [...contacts].sort((a, b) => SOURCE_PRIORITY[a.source] - SOURCE_PRIORITY[b.source]);
-  for (const group of groupBySharedAddress(ordered)) yield toCard(group);
-}
+  const ordered = [...contacts].sort(byPriority);
+  const named = ordered.filter(({ name }) => name).reverse();
+  const firstNames = new Map(named.flatMap(({ emails, name }) => emails.map((email) => [email, name])));
+  const keysOf = ({ emails, name }: Contact) =>
+    emails.map((email) => `${email} ${foldText(name || firstNames.get(email) || "")}`);
+  const keyed = ordered.flatMap((contact) => keysOf(contact).map((key) => ({ key, contact })));
+  const entriesByKey = groupBy(keyed, ({ key }) => key);
 
-function groupBySharedAddress(contacts: readonly Contact[]): Contact[][] {
-  const parent = contacts.map((_, i) => i);
-  const rootOf = (i: number): number => {
-    let at = i;
-    while (parent[at] !== at) {
-      parent[at] = parent[parent[at] ?? at] ?? at;
-      at = parent[at] ?? at;
-    }
-    return at;
-  };
-
-  const owners = new Map<string, number>();
-  for (const [i, contact] of contacts.entries()) {
-    for (const email of contact.emails) {
-      const owner = owners.get(email);
-      if (owner === undefined) {
-        owners.set(email, i);
-        continue;
+  const remaining = new Set(ordered);
+  for (const first of remaining) {
+    const person = new Set([first]);
+    // This also visits the entries that it adds.
+    for (const contact of person) {
+      remaining.delete(contact);
+      for (const key of keysOf(contact)) {
+        for (const entry of entriesByKey.get(key) ?? []) person.add(entry.contact);
+        entriesByKey.delete(key);
       }
-      const [first, second] = [rootOf(owner), rootOf(i)].sort((a, b) => a - b) as [number, number];
-      parent[second] = first;
     }
+    yield toCard([...person].sort(byPriority));
   }
-
-  const groups = groupBy(contacts.entries(), ([i]) => rootOf(i));
-  return [...groups.values()].map((group) => group.map(([, contact]) => contact));
 }
 
 function toCard(group: Contact[]): VCard {

@@ -22,24 +22,30 @@ export const SOURCE_PRIORITY: Record<ContactSource, number> = {
 
 const CANDIDATES_MAX = 400;
 
-interface SuggestOptions {
-  limit?: number;
-  exclude?: readonly string[];
-  now?: number;
-}
+/** The `sent_weight` that impostors begin with. A letter adds 3, so only the third one makes them known. */
+const IMPOSTOR_WEIGHT = -8;
 
-const displayName = (row: Row) => str(row.book_name) || str(row.name);
+/** Whether somebody else in the address book of the entry `b` has the address. */
+const isShared = (email: string) => `EXISTS (
+  SELECT 1 FROM address_book_emails link CROSS JOIN address_book other ON other.rowid_ = link.contact_rowid
+   WHERE link.email = ${email} AND other.name NOT IN ('', b.name)
+     AND (other.owner, other.source, other.collection) = (b.owner, b.source, b.collection))`;
+const HAS_OWN_ADDRESS = `EXISTS (
+  SELECT 1 FROM address_book_emails own WHERE own.contact_rowid = b.rowid_ AND NOT ${isShared("own.email")})`;
+
+/** `book_name` has a line for each person: couples often share an address. */
+const namesOf = (row: Row) => (str(row.book_name) || str(row.name)).split("\n");
 
 const sourcesOf = (row: Row) =>
   str(row.book_sources)
     .split(",")
     .filter((source) => source) as ContactSource[];
 
-function toSuggestion(row: Row): ContactSuggestion {
+function toSuggestion(row: Row, name: string): ContactSuggestion {
   const sources = sourcesOf(row);
   return {
     email: str(row.email),
-    name: displayName(row),
+    name,
     weight: num(row.sent_weight),
     lastUsedAt: str(row.last_sent_at) || str(row.last_used_at),
     source: sources[0] ?? "mail",
@@ -65,35 +71,38 @@ export class PeopleIndex {
   }
 
   /** The user wrote to this address. */
-  noteSent(address: EmailAddress, weight = 1, at = nowIso()): void {
+  noteSent(address: EmailAddress, weight = 1): void {
+    const now = nowIso();
     this.note(address, (email) => {
       this.stmt(
         "UPDATE people SET sent_weight = sent_weight + ?, last_used_at = ?, last_sent_at = ? WHERE email = ?",
-      ).run(weight, at, at, email);
+      ).run(weight, now, now, email);
     });
   }
 
-  /** The address is a recipient of a message seen in a Sent folder; seeing it again changes nothing. */
+  /** The address is a recipient of a message in a Sent folder. Only the latest message counts. */
   noteSentFolder(address: EmailAddress, at: string): void {
     this.note(address, (email) => {
       this.stmt(
-        `UPDATE people SET sent_weight = max(sent_weight, 1), last_sent_at = max(COALESCE(last_sent_at, ''), ?)
-          WHERE email = ?`,
-      ).run(at, email);
+        `UPDATE people SET sent_weight = max(sent_weight, 1), last_sent_at = ?
+          WHERE email = ? AND COALESCE(last_sent_at, '') < ?`,
+      ).run(at, email, at);
     });
   }
 
   /**
    * The address has sent a message, which the user may have answered. Anybody can write in anybody's name, so this
-   * doesn't rename people whom the user knows.
+   * doesn't rename people whom the user knows. An impostor writes in a known person's name: a colleague with a second
+   * address, or a fraud, who often begins with a harmless question. So one answer isn't enough to make them known.
    */
-  noteReceived(address: EmailAddress, { replied = false } = {}): void {
+  noteReceived(address: EmailAddress, { replied = false, isImpostor = false } = {}): void {
     const known = this.stmt(`SELECT 1 FROM people WHERE email = ? AND name <> '' AND ${IS_KNOWN_PERSON}`);
     const isNamed = known.get(normalizeEmail(address.email)) !== undefined;
     this.note(isNamed ? { ...address, name: "" } : address, (email) => {
       this.stmt(
-        "UPDATE people SET received_count = received_count + 1, replied = max(replied, ?) WHERE email = ?",
-      ).run(replied ? 1 : 0, email);
+        `UPDATE people SET received_count = received_count + 1, replied = max(replied, ?),
+                           sent_weight = iif(sent_weight = 0, ?, sent_weight) WHERE email = ?`,
+      ).run(replied ? 1 : 0, isImpostor ? IMPOSTOR_WEIGHT : 0, email);
     });
   }
 
@@ -122,46 +131,65 @@ export class PeopleIndex {
     return this.stmt(sql).get(email)?.names;
   }
 
+  /** A contact no longer has this address: it stays known, but only the new one, if any, is suggested. */
+  protected retireAddress(oldEmail: string, newEmail = oldEmail): void {
+    this.change(newEmail, () => {
+      this.stmt(
+        `INSERT INTO people (email, sent_weight, last_used_at, last_sent_at)
+         SELECT ?, sent_weight, last_used_at, last_sent_at FROM people WHERE email = ?
+         ON CONFLICT (email) DO UPDATE SET sent_weight = excluded.sent_weight, last_sent_at = excluded.last_sent_at
+          WHERE excluded.sent_weight > sent_weight`,
+      ).run(newEmail, oldEmail);
+      this.stmt(
+        `UPDATE people SET sent_weight = 1, replied = 0, last_sent_at = NULL
+          WHERE email = ? AND email NOT IN (SELECT email FROM address_book_emails)`,
+      ).run(oldEmail);
+    });
+  }
+
   /** Decides whether an address may be suggested, and sets `indexed`: 0 not decided yet, 1 yes, 2 no. */
   reindex(email: string): void {
     const row = this.stmt(
-      `SELECT id, email, name, book_name, book_sources, sent_weight, replied, indexed
-         FROM people WHERE email = ?`,
+      "SELECT id, name, book_name, book_sources, last_sent_at, replied FROM people WHERE email = ?",
     ).get(email);
     if (!row) return;
-    const fromMail = (num(row.sent_weight) > 0 || num(row.replied) > 0) && !isBulkAddress(email);
+    const fromMail = (row.last_sent_at !== null || num(row.replied) > 0) && !isBulkAddress(email);
     const eligible = str(row.book_sources) !== "" || fromMail;
-    if (row.indexed === 1) this.stmt("DELETE FROM people_fts WHERE rowid = ?").run(row.id);
+    this.stmt("DELETE FROM people_fts WHERE rowid = ?").run(row.id);
     if (eligible) {
       this.stmt("INSERT INTO people_fts (rowid, name, email) VALUES (?, ?, ?)").run(
         row.id,
-        toIndexText(foldText(displayName(row))),
+        toIndexText(foldText(namesOf(row).join(" "))),
         foldText(email),
       );
     }
     this.stmt("UPDATE people SET indexed = ? WHERE id = ?").run(eligible ? 1 : 2, row.id);
   }
 
-  /** Updates some people from their current address book entries. */
+  /**
+   * Updates some people from their current address book entries. Whoever also has an address of their own isn't found at
+   * one that they share, such as that of the office.
+   */
   refreshPeople(emails: Iterable<string>): void {
     for (const email of emails) {
       const entries = this.stmt(
-        `SELECT b.name, b.photo, b.company, b.source
-             FROM address_book_emails e JOIN address_book b ON b.rowid_ = e.contact_rowid
-            WHERE e.email = ? ORDER BY b.rowid_`,
+        `SELECT b.photo, b.company, b.source,
+                iif(${isShared("e.email")} AND ${HAS_OWN_ADDRESS}, '', b.name) AS name
+           FROM address_book_emails e JOIN address_book b ON b.rowid_ = e.contact_rowid
+          WHERE e.email = ? ORDER BY b.rowid_`,
       )
         .all(email)
         .sort((a, b) => priorityOf(a) - priorityOf(b));
-      const best = (column: string) => entries.map((row) => str(row[column])).find((value) => value) ?? "";
+      const valuesOf = (column: string) => entries.map((row) => str(row[column])).filter((value) => value);
       this.change(email, () => {
         if (entries.length > 0) this.ensurePerson(email, "");
         this.stmt(
           "UPDATE people SET book_name = ?, book_sources = ?, photo = ?, company = ? WHERE email = ?",
         ).run(
-          best("name"),
+          [...new Set(valuesOf("name"))].join("\n"),
           [...new Set(entries.map((row) => row.source))].join(","),
-          best("photo") || null,
-          best("company"),
+          valuesOf("photo")[0] ?? null,
+          valuesOf("company")[0] ?? "",
           email,
         );
       });
@@ -175,29 +203,28 @@ export class PeopleIndex {
       "UPDATE people SET bulk = 0, indexed = 0 WHERE bulk = 1 AND (sent_weight > 0 OR replied > 0)",
     ).run();
     const pending = this.stmt("SELECT email FROM people WHERE indexed = 0").all();
-    this.store.transaction(() => {
-      for (const row of pending) this.reindex(str(row.email));
-    });
+    this.store.transaction(() => this.refreshPeople(pending.map((row) => str(row.email))));
   }
 
   /** The people that match what the user has typed, best first. */
-  suggest(
-    prefix: string,
-    { limit = 8, exclude = [], now = Date.now() }: SuggestOptions = {},
-  ): ContactSuggestion[] {
+  suggest(prefix: string, { limit = 8, exclude = [] as readonly string[] } = {}): ContactSuggestion[] {
     const q = foldText(prefix.trim());
     const tokens = searchWords(q);
     if (tokens.length === 0) return [];
     const excluded = new Set(exclude.map((email) => email.toLowerCase()));
-    const score = (row: Row) =>
-      matchScore(q, tokens, foldText(displayName(row)), str(row.email)) + usageScore(row, now);
     return this.candidates(tokens)
       .filter((row) => !excluded.has(str(row.email)))
-      .map((row) => ({ row, score: score(row), email: str(row.email) }))
+      .map((row) => {
+        const email = str(row.email);
+        const match = (name: string) => matchScore(q, tokens, foldText(name), email);
+        const name = namesOf(row).reduce((best, other) => (match(other) > match(best) ? other : best));
+        return { row, email, name, score: match(name) + usageScore(row) };
+      })
       .sort((a, b) => b.score - a.score || a.email.length - b.email.length || (a.email < b.email ? -1 : 1))
       .slice(0, limit)
-      .flatMap(({ row }) => this.stmt("SELECT * FROM people WHERE id = ?").all(row.id))
-      .map(toSuggestion);
+      .map(({ row, name }) =>
+        toSuggestion(this.stmt("SELECT * FROM people WHERE id = ?").get(row.id)!, name),
+      );
   }
 
   /** Photos are read after sorting, since they are far larger than the rest of a row. */
@@ -206,7 +233,7 @@ export class PeopleIndex {
     try {
       return this.stmt(
         `SELECT p.id, p.email, p.name, p.book_name, p.book_sources, p.sent_weight, p.replied, p.last_sent_at,
-                p.photo IS NOT NULL AS has_photo
+                p.photo IS NOT NULL AS has_photo, ${IS_KNOWN_PERSON} AS is_known
            FROM people_fts JOIN people p ON p.id = people_fts.rowid
           WHERE people_fts MATCH ?
           ORDER BY p.sent_weight + 3 * p.replied + 2 * (p.book_sources <> '') DESC,

@@ -65,7 +65,7 @@ function delimiterOf(source: string): string {
 export const firstLineOf = (text: string): string => /^[^\n]*/.exec(text)![0].replace(/\r$/, "");
 
 /** The contacts of a spreadsheet: those rows that have an address or a telephone number. */
-export function* csvToContacts(text: string, collection = "csv"): Generator<ContactInput | null, void> {
+export function* csvToContacts(text: string): Generator<ContactInput | null, void> {
   let columns: Columns | null = null;
   const timesSeen = new Map<string, number>();
   const taken = new Set<string>();
@@ -87,7 +87,7 @@ export function* csvToContacts(text: string, collection = "csv"): Generator<Cont
       timesSeen.set(key, n);
     }
     taken.add(sourceId);
-    yield { sourceId, collection, etag: null, photo: null, ...contact };
+    yield { sourceId, collection: "csv", etag: null, photo: null, ...contact };
   }
 }
 

@@ -26,10 +26,12 @@ export function matchScore(q: string, tokens: readonly string[], foldedName: str
 }
 
 /** `sent_weight` grows with each letter to the person. `replied` is set once the user has answered one of theirs. */
-export function usageScore(row: Row, now: number): number {
-  const frequency = Math.min(36, 9 * Math.log2(1 + num(row.sent_weight)));
+export function usageScore(row: Row): number {
+  // Impostors come after everybody else.
+  if (!row.is_known) return -100;
+  const frequency = Math.min(36, 9 * Math.log2(1 + Math.max(0, num(row.sent_weight))));
   const sentAt = Date.parse(str(row.last_sent_at));
-  const recency = Number.isNaN(sentAt) ? 0 : 18 * Math.exp(-Math.max(0, now - sentAt) / (45 * DAY_MS));
+  const recency = Number.isNaN(sentAt) ? 0 : 18 * Math.exp(-Math.max(0, Date.now() - sentAt) / (45 * DAY_MS));
   const isInAddressBook = str(row.book_sources) !== "";
   return frequency + recency + (row.replied ? 8 : 0) + (isInAddressBook ? 14 : 0) + (row.has_photo ? 1 : 0);
 }

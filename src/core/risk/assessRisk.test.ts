@@ -6,7 +6,7 @@ import { assessRisk, type RiskContext, type RiskInput } from "./assessRisk";
 import { claimedBrand } from "./brands";
 import { KnownDomains } from "./knownDomains";
 import { extractLinks, hostInText, linkHost } from "./links";
-import { editDistance, skeleton, toUnicodeHost } from "./lookalike";
+import { isOneLetterOff, skeleton, toUnicodeHost } from "./lookalike";
 import { soundsUrgent } from "./urgent";
 
 const context: RiskContext = {
@@ -149,12 +149,19 @@ test("names that read alike", () => {
   const pairs = [
     ["paypal", "paypal"],
     ["paypal", "paypel"],
-    ["paypal", "paypl"],
+    ["paypal", "paypaal"],
     ["paypal", "papyal"],
-    ["abc", "abcde"],
+    ["paypal", "paypal24"],
+    ["chase", "chasa"],
   ];
-  expect(pairs.map(([a = "", b = ""]) => editDistance(a, b, 1))).toEqual([0, 1, 1, 2, 2]);
-  expect(editDistance("kitten", "sitting", 3)).toBe(3);
+  expect(pairs.map(([a = "", b = ""]) => isOneLetterOff(a, b))).toEqual([
+    false,
+    true,
+    true,
+    false,
+    false,
+    false,
+  ]);
 });
 
 test.each([

@@ -1,6 +1,4 @@
-import { editDistance, skeleton } from "./lookalike";
-
-const LABEL_MIN = 6;
+import { isOneLetterOff, skeleton } from "./lookalike";
 
 function split(domain: string): [label: string, suffix: string] {
   const dot = domain.indexOf(".");
@@ -55,19 +53,12 @@ export class KnownDomains {
   /** The first known domain that looks like the given one, or differs from it by one letter. */
   imitatedBy(domain: string): string | undefined {
     const [label, suffix] = split(domain);
-    const found = [this.firstOf(skeletonKey(domain), () => true)];
-    for (const length of [label.length - 1, label.length, label.length + 1]) {
-      if (length < LABEL_MIN || label.length < LABEL_MIN) continue;
-      found.push(
-        this.firstOf(lengthKey(length, suffix), (known) => editDistance(split(known)[0], label, 1) === 1),
-      );
-    }
+    const lengths = [label.length - 1, label.length, label.length + 1];
+    const similar = lengths.flatMap((length) => [...(this.groups.get(lengthKey(length, suffix)) ?? [])]);
     const place = (known: string) => this.entries.get(known)?.place ?? 0;
-    return found.filter((known) => known !== undefined).sort((a, b) => place(a) - place(b))[0];
-  }
-
-  private firstOf(group: string, fits: (domain: string) => boolean): string | undefined {
-    for (const domain of this.groups.get(group) ?? []) if (fits(domain)) return domain;
-    return undefined;
+    return [
+      ...(this.groups.get(skeletonKey(domain)) ?? []),
+      ...similar.filter((known) => isOneLetterOff(split(known)[0], label)),
+    ].sort((a, b) => place(a) - place(b))[0];
   }
 }

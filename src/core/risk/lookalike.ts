@@ -56,34 +56,13 @@ export function hasNonAscii(host: string): boolean {
   return /[^\u0000-\u007f]/.test(toUnicodeHost(host));
 }
 
-/** How many letters differ; counting stops as soon as the number exceeds `cap`. */
-export function editDistance(a: string, b: string, cap = 2): number {
-  if (Math.abs(a.length - b.length) > cap) return cap + 1;
-  const [left, right] = differingParts(a, b);
-  const longest = Math.max(left.length, right.length);
-  if (longest <= 1) return longest;
-  if (cap <= 1) return cap + 1;
+const NAME_MIN = 6;
 
-  let row = Array.from({ length: right.length + 1 }, (_, i) => i);
-  for (let i = 1; i <= left.length; i++) {
-    const next = [i];
-    for (let j = 1; j <= right.length; j++) {
-      const substituted = (row[j - 1] ?? 0) + (left[i - 1] === right[j - 1] ? 0 : 1);
-      next.push(Math.min(substituted, (row[j] ?? 0) + 1, (next[j - 1] ?? 0) + 1));
-    }
-    if (next.every((distance) => distance > cap)) return cap + 1;
-    row = next;
-  }
-  return row[right.length] ?? 0;
-}
-
-/** Strips the common prefix and suffix from two texts. */
-function differingParts(a: string, b: string): [string, string] {
-  const shorter = Math.min(a.length, b.length);
-  let start = 0;
-  while (start < shorter && a.charCodeAt(start) === b.charCodeAt(start)) start++;
-  let end = 0;
-  while (end < shorter - start && a.charCodeAt(a.length - 1 - end) === b.charCodeAt(b.length - 1 - end))
-    end++;
-  return [a.slice(start, a.length - end), b.slice(start, b.length - end)];
+/** Whether one letter was replaced, added or left out. Shorter names are often that similar by chance. */
+export function isOneLetterOff(a: string, b: string): boolean {
+  if (a === b || Math.min(a.length, b.length) < NAME_MIN) return false;
+  let at = 0;
+  while (a[at] === b[at]) at++;
+  const [restA, restB] = [a.slice(at), b.slice(at)];
+  return restA.slice(1) === restB.slice(1) || restA.slice(1) === restB || restA === restB.slice(1);
 }

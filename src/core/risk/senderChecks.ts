@@ -5,10 +5,10 @@ import { asksForNoAction, findFailedAuthCheck } from "../mime/authResults";
 import type { Findings, RiskContext, RiskInput, Sender } from "./assessRisk";
 import { BRANDS, type BrandEntry, claimedBrand, isBrandHost, normalizeName } from "./brands";
 import { FREE_MAIL } from "./hostLists";
-import { editDistance, hasNonAscii, skeleton, toUnicodeHost } from "./lookalike";
+import { hasNonAscii, isOneLetterOff, skeleton, toUnicodeHost } from "./lookalike";
 
 const LOOKALIKE_MIN = 4;
-const ONE_LETTER_OFF_MIN = 6;
+const SUBDOMAIN_MIN = 6;
 
 /**
  * For the user's own address, only DMARC shows that someone else sent the mail: "I have your mailbox, this
@@ -42,9 +42,6 @@ export function checkSenderDomain(sender: Sender, context: RiskContext, findings
   }
 }
 
-const isOneLetterOff = (a: string, b: string) =>
-  a.length >= ONE_LETTER_OFF_MIN && b.length >= ONE_LETTER_OFF_MIN && editDistance(a, b, 1) === 1;
-
 const comparableLabels = (brand: BrandEntry) => brand.labels.filter((label) => label.length >= LOOKALIKE_MIN);
 
 function imitatedBrandDomain(sender: Sender): string | undefined {
@@ -62,9 +59,7 @@ function imitatedBrandDomain(sender: Sender): string | undefined {
     const inFront = labels.find(
       (label) =>
         subdomain.includes(`${label}.com`) ||
-        (label === brand.labels[0] &&
-          label.length >= ONE_LETTER_OFF_MIN &&
-          subdomain.split(".").includes(label)),
+        (label === brand.labels[0] && label.length >= SUBDOMAIN_MIN && subdomain.split(".").includes(label)),
     );
     if (inFront) return `${inFront}.com`;
   }

@@ -55,6 +55,6 @@ export class StoredPeople {
   }
 
   private add(email: string, { name, book_name }: Row): void {
-    this.people.add(email, [str(book_name), str(name)]);
+    this.people.add(email, [...str(book_name).split("\n"), str(name)]);
   }
 }

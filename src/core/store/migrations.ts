@@ -478,6 +478,10 @@ export const MIGRATIONS: readonly string[] = [
     name TEXT NOT NULL DEFAULT '',
     created_at TEXT NOT NULL
   );`,
+
+  // 14: each of the people who share an address can be found by name
+  `UPDATE people SET indexed = 0 WHERE email IN (
+    SELECT email FROM address_book_emails GROUP BY email HAVING COUNT(*) > 1);`,
 ];
 
 /** Tables outside the versioned schema: each start creates those that are missing. */

@@ -253,7 +253,8 @@ export class BodyDownloads {
       // Recipients of mail in Sent count as people that the user writes to.
       for (const person of [...message.to, ...message.cc]) book.noteSentFolder(person, message.date);
     } else if (message.from) {
-      book.noteReceived(message.from, { replied: message.flags.answered });
+      const isImpostor = message.risk?.reasons.some(({ code }) => code === "name-spoof");
+      book.noteReceived(message.from, { replied: message.flags.answered, isImpostor });
     }
   }
 }

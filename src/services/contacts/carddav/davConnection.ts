@@ -12,6 +12,7 @@ import { WELL_KNOWN } from "./startAddresses";
 
 /** Enough for many cards at once, each with a full-size camera photo. */
 const RESPONSE_BYTES_MAX = 100 * MB;
+const RESPONSE_TIMEOUT_MS = 30_000;
 const ATTEMPTS = 6;
 const REDIRECTS = [301, 302, 303, 307, 308];
 /** The server is overloaded; trying another kind of request would add to its load. */
@@ -25,7 +26,6 @@ export interface DavOptions {
   /** Aborts any request in progress. */
   signal?: AbortSignal;
   fetch?: typeof fetch;
-  timeoutMs?: number;
 }
 
 export interface DavReply {
@@ -101,7 +101,7 @@ export class DavConnection {
   }
 
   private async send(method: string, address: URL, body?: string, depth?: string): Promise<Response> {
-    const { fetch: fetchUrl = fetch, timeoutMs = 30_000, signal } = this.options;
+    const { fetch: fetchUrl = fetch, signal } = this.options;
     const { hostname, href } = address;
     if (!isSecureUrl(address)) throw new Error("CardDAV needs an HTTPS server");
     const isTrusted = this.options.isTrustedHost(hostname);
@@ -109,7 +109,7 @@ export class DavConnection {
     if (isLoopbackHost(hostname) && !isTrusted) throw new Error("CardDAV leads into this computer");
 
     const timeout = new AbortController();
-    const timer = setTimeout(() => timeout.abort(), timeoutMs);
+    const timer = setTimeout(() => timeout.abort(), RESPONSE_TIMEOUT_MS);
     try {
       return await fetchUrl(href, {
         method,

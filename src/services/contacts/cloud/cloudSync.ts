@@ -20,6 +20,20 @@ export interface CollectionListing {
   nextSyncToken?: string;
 }
 
+/** The result of a run that has read these collections. */
+export function joinListings<State>(
+  listings: Record<string, CollectionListing>,
+  state: State,
+): CloudSyncResult<State> {
+  const read = Object.entries(listings);
+  return {
+    upserts: read.flatMap(([, { upserts }]) => upserts),
+    deletes: read.flatMap(([, { deletes }]) => deletes),
+    fullCollections: read.flatMap(([name, { isFullListing }]) => (isFullListing ? name : [])),
+    state,
+  };
+}
+
 export const emptyListing = (isFullListing: boolean): CollectionListing => ({
   upserts: [],
   deletes: [],

@@ -1,17 +1,7 @@
-import { cleanName, uniqueEmails } from "../../../common/addresses";
 import type { ContactInput, GoogleSyncState } from "../../../common/records/contacts";
 import { ContactsApiError, ContactsScopeError } from "../failures";
-import { type CloudSyncResult, type CollectionListing, emptyListing } from "./cloudSync";
-import {
-  asObject,
-  asObjects,
-  asText,
-  type CloudOptions,
-  fetchPhoto,
-  getJson,
-  type Json,
-  phonesOf,
-} from "./requests";
+import { type CloudSyncResult, type CollectionListing, emptyListing, joinListings } from "./cloudSync";
+import { asObject, asObjects, asText, type CloudOptions, fetchPhoto, getJson, type Json } from "./requests";
 
 const PAGES_MAX = 500;
 const PHOTOS_MAX = 300;
@@ -41,27 +31,22 @@ export class GooglePeopleClient {
       if (error instanceof ContactsScopeError) return emptyListing(false);
       throw error;
     });
-    const photos = [...connections.photos, ...other.photos].slice(0, this.options.maxPhotos ?? PHOTOS_MAX);
+    const photos = [...connections.photos, ...other.photos].slice(0, PHOTOS_MAX);
     for (const [contact, address] of photos) contact.photo = await fetchPhoto(this.options, address);
-    return {
-      upserts: [...connections.upserts, ...other.upserts],
-      deletes: [...connections.deletes, ...other.deletes],
-      fullCollections: [
-        ...(connections.isFullListing ? ["connections"] : []),
-        ...(other.isFullListing ? ["other"] : []),
-      ],
-      state: {
+    return joinListings(
+      { connections, other },
+      {
         ...(connections.nextSyncToken && { connectionsToken: connections.nextSyncToken }),
         ...(other.nextSyncToken && { otherToken: other.nextSyncToken }),
       },
-    };
+    );
   }
 
   private async list(collection: Collection, token: string, syncToken?: string): Promise<CollectionListing> {
     const { path, responseKey } = COLLECTIONS[collection];
     const found = emptyListing(false);
     const start =
-      `${this.options.base ?? BASE}${path}&pageSize=1000&requestSyncToken=true` +
+      `${BASE}${path}&pageSize=1000&requestSyncToken=true` +
       (syncToken ? `&syncToken=${encodeURIComponent(syncToken)}` : "");
     let url = start;
     for (let page = 0; page < PAGES_MAX; page++) {
@@ -106,20 +91,19 @@ function addPerson(found: CollectionListing, person: Json, collection: Collectio
   if (photo) found.photos.push([contact, photo]);
 }
 
-export function googlePerson(person: Json, collection: Collection): ContactInput | null {
+function googlePerson(person: Json, collection: Collection): ContactInput | null {
   const sourceId = asText(person.resourceName);
   if (!sourceId) return null;
   const names = asObjects(person.names);
   const name = names.find(({ metadata }) => asObject(metadata).primary === true) ?? names[0] ?? {};
   const parts = [asText(name.givenName), asText(name.familyName)].filter((part) => part).join(" ");
-  const emails = uniqueEmails(asObjects(person.emailAddresses).map(({ value }) => asText(value)));
   return {
     sourceId,
     collection,
     etag: asText(person.etag) || null,
-    name: cleanName(asText(name.displayName) || parts, emails[0]),
-    emails,
-    phones: phonesOf(asObjects(person.phoneNumbers).map(({ value }) => asText(value))),
+    name: asText(name.displayName) || parts,
+    emails: asObjects(person.emailAddresses).map(({ value }) => asText(value)),
+    phones: asObjects(person.phoneNumbers).map(({ value }) => asText(value)),
     company: asText(asObjects(person.organizations)[0]?.name),
     photo: null,
   };

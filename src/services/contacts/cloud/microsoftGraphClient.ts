@@ -1,7 +1,7 @@
-import { cleanName, uniqueEmails } from "../../../common/addresses";
+import { uniqueEmails } from "../../../common/addresses";
 import type { ContactInput, GraphSyncState } from "../../../common/records/contacts";
 import { ContactsApiError, ContactsScopeError } from "../failures";
-import { type CloudSyncResult, type CollectionListing, emptyListing } from "./cloudSync";
+import { type CloudSyncResult, type CollectionListing, emptyListing, joinListings } from "./cloudSync";
 import {
   asObject,
   asObjects,
@@ -11,7 +11,6 @@ import {
   fetchPhoto,
   getJson,
   type Json,
-  phonesOf,
 } from "./requests";
 
 const PAGES_MAX = 500;
@@ -33,25 +32,17 @@ export class MicrosoftGraphClient {
     // The earlier run's delta link has expired, so list everything again.
     if (!contacts) return this.sync({});
     const people = await this.listPeople(token);
-    for (const [contact, address] of contacts.photos.slice(0, this.options.maxPhotos ?? PHOTOS_MAX)) {
+    for (const [contact, address] of contacts.photos.slice(0, PHOTOS_MAX)) {
       contact.photo = await fetchPhoto(this.options, address, token);
     }
-    return {
-      upserts: [...contacts.upserts, ...people.upserts],
-      deletes: contacts.deletes,
-      fullCollections: [
-        ...(contacts.isFullListing ? ["contacts"] : []),
-        ...(people.isFullListing ? ["people"] : []),
-      ],
-      state: { ...(contacts.nextSyncToken && { contactsDelta: contacts.nextSyncToken }) },
-    };
+    const { nextSyncToken } = contacts;
+    return joinListings({ contacts, people }, { ...(nextSyncToken && { contactsDelta: nextSyncToken }) });
   }
 
   private async listContacts(token: string, delta?: string): Promise<CollectionListing | null> {
     const { options } = this;
-    const base = options.base ?? BASE;
     const found = emptyListing(false);
-    let url = delta ?? base + CONTACTS;
+    let url = delta ?? BASE + CONTACTS;
     for (let page = 0; page < PAGES_MAX; page++) {
       const { status, body } = await getJson(options, url, token, { prefer: "odata.maxpagesize=200" });
       if (delta && isExpired(status, body)) return null;
@@ -68,7 +59,7 @@ export class MicrosoftGraphClient {
         }
         const contact = toContact(entry, id);
         found.upserts.push(contact);
-        found.photos.push([contact, `${base}/me/contacts/${encodeURIComponent(id)}/photo/$value`]);
+        found.photos.push([contact, `${BASE}/me/contacts/${encodeURIComponent(id)}/photo/$value`]);
       }
       found.nextSyncToken = asText(body["@odata.deltaLink"]) || found.nextSyncToken;
       url = asText(body["@odata.nextLink"]);
@@ -79,7 +70,7 @@ export class MicrosoftGraphClient {
 
   private async listPeople(token: string): Promise<CollectionListing> {
     const found = emptyListing(true);
-    let url = (this.options.base ?? BASE) + PEOPLE;
+    let url = BASE + PEOPLE;
     for (let page = 0; url && page < PEOPLE_PAGES; page++) {
       const { status, body } = await getJson(this.options, url, token);
       if (status === 401 || status === 403) return emptyListing(false);
@@ -97,18 +88,13 @@ const isExpired = (status: number, body: Json) =>
 
 function toContact(entry: Json, id: string): ContactInput {
   const parts = [asText(entry.givenName), asText(entry.surname)].filter((part) => part).join(" ");
-  const emails = uniqueEmails(asObjects(entry.emailAddresses).map(({ address }) => asText(address)));
   return {
     sourceId: id,
     collection: "contacts",
     etag: asText(entry["@odata.etag"]) || null,
-    name: cleanName(asText(entry.displayName) || parts, emails[0]),
-    emails,
-    phones: phonesOf([
-      asText(entry.mobilePhone),
-      ...asTexts(entry.businessPhones),
-      ...asTexts(entry.homePhones),
-    ]),
+    name: asText(entry.displayName) || parts,
+    emails: asObjects(entry.emailAddresses).map(({ address }) => asText(address)),
+    phones: [asText(entry.mobilePhone), ...asTexts(entry.businessPhones), ...asTexts(entry.homePhones)],
     company: asText(entry.companyName),
     photo: null,
   };
@@ -130,7 +116,7 @@ function toPerson(entry: Json): ContactInput[] {
       sourceId: `people:${id}`,
       collection: "people",
       etag: null,
-      name: cleanName(asText(entry.displayName), emails[0]),
+      name: asText(entry.displayName),
       emails,
       phones: asObjects(entry.phones).flatMap(({ number }) => asText(number) || []),
       company: asText(entry.companyName),

@@ -7,13 +7,11 @@ const PHOTO_TYPES = ["image/png", "image/jpeg", "image/gif", "image/webp"];
 
 export type Json = Record<string, unknown>;
 
-/** The options of a provider's client. `fetch`, `base` and `maxPhotos` are for tests. */
+/** The options of a provider's client. `fetch` is for tests. */
 export interface CloudOptions {
   getToken(): Promise<string>;
   signal?: AbortSignal;
   fetch?: typeof fetch;
-  base?: string;
-  maxPhotos?: number;
 }
 
 type Requester = Pick<CloudOptions, "fetch" | "signal">;
@@ -25,11 +23,6 @@ export const asObject = (value: unknown): Json =>
 export const asObjects = (value: unknown): Json[] =>
   Array.isArray(value) ? value.filter((item) => typeof item === "object" && item !== null) : [];
 export const asTexts = (values: unknown): string[] => (Array.isArray(values) ? values.map(asText) : []);
-
-/** Phone numbers in the address book's format. */
-export const phonesOf = (values: readonly string[]): string[] => [
-  ...new Set(values.map((value) => value.trim()).filter((value) => value)),
-];
 
 const requestSignal = ({ signal }: Requester) =>
   AbortSignal.any([AbortSignal.timeout(RESPONSE_TIMEOUT_MS), ...(signal ? [signal] : [])]);

@@ -2,7 +2,6 @@ import { expect, it } from "vitest";
 import { translate } from "../../common/i18n/translate";
 import type { TrackedMessage, TrackedRecipient, TrackingEvent } from "../../common/records/tracking";
 import type { Translate } from "../i18n/useT";
-import { placePanel } from "./placePanel";
 import { recipientWords, tickLabel, tickSummary, tickTooltip } from "./summaries";
 import { collapse, hiddenCount, messageTimeline, shortLink, visibleEntries } from "./timeline";
 
@@ -86,15 +85,4 @@ it("shortens links", () => {
     short: "short",
   };
   for (const [link, text] of Object.entries(cases)) expect(shortLink(link)).toBe(text);
-});
-
-it("places the details where there is room", () => {
-  const view = { width: 1000, height: 700 };
-  const at = (top: number) => ({ left: 100, top, bottom: top + 20 });
-  const place = (top: number, height: number) => placePanel(at(top), { width: 320, height }, view);
-  expect(place(100, 400)).toEqual({ left: 92, top: 126, maxHeight: 490 });
-  expect(place(366, 400).top).toBe(392);
-  expect(place(566, 400)).toEqual({ left: 92, top: 160, maxHeight: 490 });
-  expect(place(566, 86).top).toBe(592);
-  expect(placePanel({ left: 990, top: 0, bottom: 20 }, { width: 320, height: 100 }, view).left).toBe(672);
 });

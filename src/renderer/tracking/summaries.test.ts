@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { translate } from "../../common/i18n/translate";
 import type { TrackedMessage, TrackedRecipient, TrackingEvent } from "../../common/records/tracking";
 import type { Translate } from "../i18n/useT";
@@ -6,7 +6,10 @@ import { recipientWords, tickLabel, tickSummary, tickTooltip } from "./summaries
 import { collapse, hiddenCount, messageTimeline, shortLink, visibleEntries } from "./timeline";
 
 const t: Translate = (key, ...values) => translate("en", key, ...values);
-const time = { short: (at: string) => at.slice(11, 16), relative: (at: string) => at.slice(11, 16) };
+vi.mock("../format/dates", () => {
+  const time = (at: string) => at.slice(11, 16);
+  return { listDate: time, relativeTime: time };
+});
 
 const event = (id: string, at: string, part: Partial<TrackingEvent> = {}): TrackingEvent => ({
   id,
@@ -44,7 +47,7 @@ const cid = recipient("cid@x.example", "delivered");
 it("sums up what is known of a message", () => {
   const all = tracked(cid, bob, ann);
   expect(tickSummary(all)).toMatchObject({ status: "read", ticks: 2, opens: 2, clicks: 1, count: 2 });
-  expect(tickTooltip(all, t, time, new Map([["ann@x.example", "Ann"]])).split("\n")).toEqual([
+  expect(tickTooltip(all, t, new Map([["ann@x.example", "Ann"]])).split("\n")).toEqual([
     "Read · opened 2 times · last 11:00",
     "cid@x.example: Delivered",
     "bob@x.example: Possibly auto-opened · 1 automated hit(s) ignored",
@@ -52,9 +55,9 @@ it("sums up what is known of a message", () => {
   ]);
   const once = tracked(recipient("a@x.example", "opened", event("1", "09:00")));
   expect(tickSummary(once).count).toBeUndefined();
-  expect(tickTooltip(once, t, time)).toBe("Opened · opened once · last 09:00");
-  expect(tickLabel(tickSummary(tracked()), t, time)).toBe("Delivered");
-  expect(recipientWords(cid, t, time)).toBe("Delivered");
+  expect(tickTooltip(once, t)).toBe("Opened · opened once · last 09:00");
+  expect(tickLabel(tickSummary(tracked()), t)).toBe("Delivered");
+  expect(recipientWords(cid, t)).toBe("Delivered");
 });
 
 it("lists each recipient's events, latest first", () => {

@@ -15,13 +15,6 @@ export function toNamesByAddress(people: readonly EmailAddress[]): NamesByAddres
   return new Map(people.filter(({ name }) => name).map(({ name, email }) => [email.toLowerCase(), name]));
 }
 
-interface TimeFormatters {
-  short(time: string): string;
-  relative(time: string): string;
-}
-
-export const TIME_FORMATTERS: TimeFormatters = { short: listDate, relative: relativeTime };
-
 const RANK: Record<ReadStatus, number> = { delivered: 0, possibly_auto: 1, opened: 2, read: 3 };
 
 /** Text is never drawn in the pale colour of the automatic tick. */
@@ -97,44 +90,39 @@ export function tickSummary(tracked: TrackedMessage): TickSummary {
   return summary;
 }
 
-export function tickLabel(summary: TickSummary, t: Translate, time: TimeFormatters): string {
+export function tickLabel(summary: TickSummary, t: Translate): string {
   const { status, opens, lastAt } = summary;
   const parts = [statusWord(status, t)];
   if (opens > 0) parts.push(opens === 1 ? t("tick.openedOnce") : t("tick.openedTimes", { n: opens }));
-  if (lastAt) parts.push(t("tick.last", { when: time.short(lastAt) }));
+  if (lastAt) parts.push(t("tick.last", { when: listDate(lastAt) }));
   return parts.join(SEPARATOR);
 }
 
 /** The status and the number of opens; without opens, the status and the time of the last event. */
-export function tickTitle(summary: TickSummary, t: Translate, time: TimeFormatters): string {
-  return tickLabel(summary, t, time).split(SEPARATOR).slice(0, 2).join(SEPARATOR);
+export function tickTitle(summary: TickSummary, t: Translate): string {
+  return tickLabel(summary, t).split(SEPARATOR).slice(0, 2).join(SEPARATOR);
 }
 
 export function recipientName(email: string, names?: NamesByAddress): string {
   return names?.get(email.toLowerCase()) || email;
 }
 
-export function recipientWords(recipient: TrackedRecipient, t: Translate, time: TimeFormatters): string {
+export function recipientWords(recipient: TrackedRecipient, t: Translate): string {
   const { opens, clicks, hasReceipt, automated, lastAt } = recipientStats(recipient);
   const parts = [statusWord(recipient.status, t)];
   if (opens > 0) parts.push(opens === 1 ? t("tick.openedOnce") : t("tick.openedX", { n: opens }));
   if (clicks > 0) parts.push(clicks === 1 ? t("tick.clickedOne") : t("tick.clickedMany", { n: clicks }));
   if (hasReceipt) parts.push(t("tracking.receiptReceived"));
   if (automated > 0) parts.push(t("tracking.automatedHits", { n: automated }));
-  if (lastAt) parts.push(t("tick.last", { when: time.relative(lastAt) }));
+  if (lastAt) parts.push(t("tick.last", { when: relativeTime(lastAt) }));
   return parts.join(SEPARATOR);
 }
 
-export function tickTooltip(
-  tracked: TrackedMessage,
-  t: Translate,
-  time: TimeFormatters,
-  names?: NamesByAddress,
-): string {
-  const head = tickLabel(tickSummary(tracked), t, time);
+export function tickTooltip(tracked: TrackedMessage, t: Translate, names?: NamesByAddress): string {
+  const head = tickLabel(tickSummary(tracked), t);
   if (tracked.recipients.length < 2) return head;
   const lines = tracked.recipients.map(
-    (recipient) => `${recipientName(recipient.email, names)}: ${recipientWords(recipient, t, time)}`,
+    (recipient) => `${recipientName(recipient.email, names)}: ${recipientWords(recipient, t)}`,
   );
   return [head, ...lines].join("\n");
 }

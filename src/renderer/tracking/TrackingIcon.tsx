@@ -26,13 +26,13 @@ export function TrackingIcon({
   const mark = (
     <span className="inline-flex items-center gap-0.5">
       <Tick status={summary.status} size={size} />
-      {summary.count !== undefined && (
+      {summary.opens > 1 && (
         <span
           aria-hidden="true"
           className="text-[10px] font-bold tabular-nums"
           style={{ color: TICK_COLOR[summary.status === "possibly_auto" ? "delivered" : summary.status] }}
         >
-          {summary.count}
+          {summary.opens}
         </span>
       )}
     </span>

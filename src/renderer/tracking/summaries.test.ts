@@ -46,7 +46,7 @@ const cid = recipient("cid@x.example", "delivered");
 
 it("sums up what is known of a message", () => {
   const all = tracked(cid, bob, ann);
-  expect(tickSummary(all)).toMatchObject({ status: "read", ticks: 2, opens: 2, clicks: 1, count: 2 });
+  expect(tickSummary(all)).toMatchObject({ status: "read", opens: 2 });
   expect(tickTooltip(all, t, new Map([["ann@x.example", "Ann"]])).split("\n")).toEqual([
     "Read · opened 2 times · last 11:00",
     "cid@x.example: Delivered",
@@ -54,7 +54,6 @@ it("sums up what is known of a message", () => {
     "Ann: Read · opened 2× · clicked 1 link · 1 automated hit(s) ignored · last 11:00",
   ]);
   const once = tracked(recipient("a@x.example", "opened", event("1", "09:00")));
-  expect(tickSummary(once).count).toBeUndefined();
   expect(tickTooltip(once, t)).toBe("Opened · opened once · last 09:00");
   expect(tickLabel(tickSummary(tracked()), t)).toBe("Delivered");
   expect(recipientWords(cid, t)).toBe("Delivered");

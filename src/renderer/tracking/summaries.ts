@@ -1,9 +1,10 @@
 import type { EmailAddress } from "../../common/records/messages";
-import type {
-  ReadStatus,
-  TrackedMessage,
-  TrackedRecipient,
-  TrackingEvent,
+import {
+  type ReadStatus,
+  strongestStatus,
+  type TrackedMessage,
+  type TrackedRecipient,
+  type TrackingEvent,
 } from "../../common/records/tracking";
 import { listDate, relativeTime } from "../format/dates";
 import type { Translate } from "../i18n/useT";
@@ -14,8 +15,6 @@ export type NamesByAddress = ReadonlyMap<string, string>;
 export function toNamesByAddress(people: readonly EmailAddress[]): NamesByAddress {
   return new Map(people.filter(({ name }) => name).map(({ name, email }) => [email.toLowerCase(), name]));
 }
-
-const RANK: Record<ReadStatus, number> = { delivered: 0, possibly_auto: 1, opened: 2, read: 3 };
 
 /** Text is never drawn in the pale colour of the automatic tick. */
 export const TICK_COLOR: Record<ReadStatus, string> = {
@@ -36,33 +35,15 @@ interface RecipientStats {
 
 interface TickSummary {
   status: ReadStatus;
-  ticks: 1 | 2;
   opens: number;
-  clicks: number;
-  /** The number beside the tick; set only for two or more opens. */
-  count?: number;
   lastAt?: string;
 }
 
 const SEPARATOR = " · ";
 
-function strongestStatus(statuses: readonly ReadStatus[]): ReadStatus {
-  return statuses.reduce((best, next) => (RANK[next] > RANK[best] ? next : best), "delivered");
-}
-
-function overallStatus(tracked: TrackedMessage): ReadStatus {
-  return strongestStatus(tracked.recipients.map((recipient) => recipient.status));
-}
-
-export function ticksFor(status: ReadStatus): 1 | 2 {
-  return status === "delivered" ? 1 : 2;
-}
-
 export function statusWord(status: ReadStatus, t: Translate): string {
   return t(`tick.${status}`);
 }
-
-const later = (a: string | undefined, b: string | undefined) => (a && b ? (a > b ? a : b) : (a ?? b));
 
 export function recipientStats({ events }: Pick<TrackedRecipient, "events">): RecipientStats {
   const humanEvents = events.filter((event) => !event.isScanner);
@@ -77,17 +58,9 @@ export function recipientStats({ events }: Pick<TrackedRecipient, "events">): Re
   };
 }
 
-export function tickSummary(tracked: TrackedMessage): TickSummary {
-  const status = overallStatus(tracked);
-  const summary: TickSummary = { status, ticks: ticksFor(status), opens: 0, clicks: 0 };
-  for (const recipient of tracked.recipients) {
-    const stats = recipientStats(recipient);
-    summary.opens += stats.opens;
-    summary.clicks += stats.clicks;
-    summary.lastAt = later(summary.lastAt, stats.lastAt);
-  }
-  if (summary.opens > 1) summary.count = summary.opens;
-  return summary;
+export function tickSummary({ recipients }: TrackedMessage): TickSummary {
+  const { opens, lastAt } = recipientStats({ events: recipients.flatMap(({ events }) => events) });
+  return { status: strongestStatus(recipients.map(({ status }) => status)), opens, lastAt };
 }
 
 export function tickLabel(summary: TickSummary, t: Translate): string {

@@ -1,6 +1,11 @@
 import type { FollowUp, FollowUpReason } from "../../common/records/ai";
 import type { HeaderMap } from "../../common/records/categories";
-import { READ_STATUSES, type ReadStatus, type TrackedMessage } from "../../common/records/tracking";
+import {
+  READ_STATUSES,
+  type ReadStatus,
+  strongestStatus,
+  type TrackedMessage,
+} from "../../common/records/tracking";
 import { DAY_MS } from "../../common/time";
 import { nowIso } from "../../core/ids";
 import { isTurnOver, nextTurn } from "../../core/turns";
@@ -78,10 +83,7 @@ export function computeFollowUps(inputs: readonly FollowUpInput[], now: Date, wa
     .flatMap(({ isAnswered, recipients, ...sent }) => {
       const days = (now.getTime() - Date.parse(sent.sentAt)) / DAY_MS;
       if (recipients.length === 0 || isAnswered) return [];
-      const signal = recipients.reduce<ReadStatus>(
-        (best, { status }) => (rank(status) > rank(best) ? status : best),
-        "delivered",
-      );
+      const signal = strongestStatus(recipients.map(({ status }) => status));
       const reason = REASONS[signal] ?? "noSignalNoReply";
       const least = reason === "noSignalNoReply" ? wait.minDaysNoSignal : wait.minDays;
       // A time that can't be read is never within the limits.

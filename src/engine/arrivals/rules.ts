@@ -154,24 +154,18 @@ export class Rules implements EngineService {
     const changes = plan.get(origin.id);
     const message = changes && store.getMessage(origin.id);
     if (!message) return null;
-    const flagsBefore = JSON.stringify(origin.flags, Object.keys(changes.flags));
+    const before = { origin, flagsBefore: JSON.stringify(origin.flags, Object.keys(changes.flags)) };
     if (changes.move && message.folderId !== origin.folderId) {
       const { id, name, role } = store.getFolder(message.folderId)!;
       return {
-        origin,
-        flagsBefore,
+        ...before,
         rule: changes.moveRuleName,
         item: { ...toMovedItem(message), toFolder: { id, name, role } },
       };
     }
     if (includeTabMoves && changes.category && message.category !== origin.category) {
       const tabs = { fromCategory: origin.category, toCategory: message.category };
-      return {
-        origin,
-        flagsBefore,
-        rule: changes.categoryRuleName,
-        item: { ...toMovedItem(message), ...tabs },
-      };
+      return { ...before, rule: changes.categoryRuleName, item: { ...toMovedItem(message), ...tabs } };
     }
     return null;
   }

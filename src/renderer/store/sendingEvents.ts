@@ -29,7 +29,12 @@ export function subscribeToSending(set: SetStore, get: GetStore): void {
     get().closeUnsentNotice(draftId);
     const openDraft = { label: t("size.openDraft"), run: () => get().reopenDraft(draftId) };
     const notice = { draftId, text, actions: [openDraft, ...further] };
-    set(({ unsentLetters }) => ({ unsentLetters: [...unsentLetters, notice] }));
+    // In place of "Sending…".
+    set(({ unsentLetters }) => ({
+      unsentLetters: [...unsentLetters, notice],
+      toast: null,
+      toastAction: null,
+    }));
   };
 
   // The letter is in the outbox now.

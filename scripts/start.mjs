@@ -1,11 +1,14 @@
 // Starts the newest version on this computer, and rolls back an update that never shows its window.
 import { existsSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import { writeDesktopEntry } from "../src/desktop/linux/desktopEntry.mjs";
 import {
+  dataHome,
   deleteDiscardedPrograms,
   failedUpdateFile,
   newerProgram,
   rememberCheckout,
+  rememberedCheckout,
   rollBackUpdate,
 } from "../src/desktop/linux/installedProgram.mjs";
 import { CORE_FLAGS, nodeOf } from "../src/desktop/linux/ownNode.mjs";
@@ -23,6 +26,8 @@ ensureBrowser("The window of Nuvelo Mail needs");
 // The login entry runs this script on this folder's Node, even if the folder only hands over to an update.
 if (!existsSync(nodeOf(root))) await ensurePackages();
 rememberCheckout(ID, root);
+// A start with arguments may be a trial with another data folder.
+if (args.length === 0 && rememberedCheckout() === root) addToMenu();
 
 const update = newerProgram(ID, root);
 let outcome = await start(update);
@@ -38,6 +43,18 @@ if (update && hasFailed(outcome) && rollBackUpdate(ID)) {
   if (hasFailed(outcome)) rmSync(failedUpdateFile(ID), { force: true });
 }
 process.exit(outcome.code);
+
+/** In the desktop's menu, the user finds the program again after quitting it. */
+function addToMenu() {
+  const file = join(dataHome(), "applications", `${ID}.desktop`);
+  const command = [nodeOf(root), join(root, "scripts", "start.mjs")];
+  const icon = join(root, "resources", "icon.png");
+  try {
+    writeDesktopEntry(file, "Nuvelo Mail", command, [`Icon=${icon}`, "Categories=Network;Email;"]);
+  } catch (error) {
+    console.error("The menu entry can't be written:", error.message);
+  }
+}
 
 function hasFailed({ code, wasStopped }) {
   return code !== 0 && !wasStopped;

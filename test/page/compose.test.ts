@@ -1102,7 +1102,7 @@ test("a message is shown as waiting only while it is waiting", async () => {
   expect(await page.getByText(/^Not sent yet/).count()).toBe(0);
 });
 
-test("a letter that the server refused for many people says so briefly, and can be opened", async () => {
+test("a letter that the server refused for many people says so briefly until it is opened", async () => {
   await open();
   const { context, engine } = core.program;
   const to = Array.from({ length: 150 }, (_, at) => ({ name: "", email: `p${at}@x.example` }));
@@ -1111,8 +1111,12 @@ test("a letter that the server refused for many people says so briefly, and can 
   const rejection = { draftId: "party", messageId: "party@x.example", sizeBytes: 1, limitBytes: null };
   const reason = { reason: "rejected", detail: "550 Limit exceeded", isPartial: true } as const;
   context.notifyServices("onSendRejected", "a1", { ...rejection, ...reason, rejected });
-  await page.getByText('"Party" was sent, but the server refused 150 people.').waitFor();
+  const notice = page.getByText('"Party" was sent, but the server refused 150 people.');
+  await notice.waitFor();
+  core.emit("reports:sent", { number: "R7" });
+  await page.getByText("Your report R7 has been sent").waitFor();
   await tool("Open draft").click();
+  await expect.poll(() => notice.count()).toBe(0);
   await page.getByText(/^The server refused this email for 150 people: “550 Limit exceeded”/).waitFor();
 });
 

@@ -55,7 +55,10 @@ test.each<[string, (row: Locator) => Promise<void>]>([
 
 test("a locked start shows the mailbox after unlocking; no shortcut works while locked", async () => {
   await openPage({ locked: true });
-  await page.getByPlaceholder("PIN").fill("1234");
+  await page.locator("input[type=password]:focus").waitFor();
+  // A click that only brings the window to the front.
+  await page.mouse.click(20, 20);
+  await page.keyboard.type("1234");
   await page.keyboard.press("Enter");
   await rows().first().waitFor();
   await page.keyboard.press("j");

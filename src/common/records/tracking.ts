@@ -3,6 +3,8 @@ import type { DraftTracking } from "./drafts";
 /** In rising order. A click or a read receipt means "read", a loaded picture only "opened". A status never falls. */
 export const READ_STATUSES = ["delivered", "possibly_auto", "opened", "read"] as const;
 export type ReadStatus = (typeof READ_STATUSES)[number];
+export const strongestStatus = (statuses: readonly ReadStatus[]): ReadStatus =>
+  READ_STATUSES.findLast((status) => statuses.includes(status)) ?? "delivered";
 export type ReadConfidence = "none" | "low" | "medium" | "high";
 
 /** Mail servers and proxies load pictures right after delivery; a person rarely does. */

@@ -182,6 +182,7 @@ export function moveMessages(store: MailStore, ids: string[], folderId: string):
        WHERE id IN ${IDS}`,
     )
     .run(folderId, json(ids));
+  store.risk.updateSpamReason(ids);
 }
 
 /** The id of the message that a folder holds under a UID. */

@@ -25,6 +25,19 @@ test("a verdict is made from the envelope, and again from the body", () => {
   expect(db.risk.assess("gone")).toBeNull();
 });
 
+test("a message is risky for being in Spam only while it is there", () => {
+  const { db, folders } = aMailStore();
+  const mail = anEnvelope(folders.inbox, 1, stranger);
+  db.upsertMessages([mail]);
+  const codesIn = (role: "inbox" | "spam") => {
+    db.moveMessages([mail.id], folders[role].id);
+    const { level, reasons } = db.getMessage(mail.id)!.risk!;
+    return [level, ...reasons.map(({ code }) => code)];
+  };
+  expect(codesIn("spam")).toEqual(["danger", "spam", "urgent-new"]);
+  expect(codesIn("inbox")).toEqual(["caution", "urgent-new"]);
+});
+
 test("a person added to the address book is known a few seconds later; old verdicts stay", () => {
   vi.useFakeTimers();
   const { db, folders } = aMailStore();

@@ -61,6 +61,20 @@ export class RiskStore {
     );
   }
 
+  /** Adds the reason that a message is in Spam, or removes it. Call after a move. */
+  updateSpamReason(ids: readonly string[]): void {
+    const rows = this.stmt(
+      `SELECT m.id, m.risk_json, f.role FROM messages m JOIN folders f ON f.id = m.folder_id
+        WHERE m.id IN (SELECT value FROM json_each(?)) AND m.risk_level != ''
+          AND (f.role = 'spam' OR instr(m.risk_json, '"detail":"folder"'))`,
+    ).all(json(ids));
+    for (const row of rows) {
+      const reasons = parse<RiskReason[]>(row.risk_json, []).filter(({ code }) => code !== "spam");
+      if (row.role === "spam") reasons.unshift({ code: "spam", level: "danger", detail: "folder" });
+      this.save(str(row.id), { level: reasons[0]?.level ?? "none", reasons });
+    }
+  }
+
   /** The first verdict on a new message, from its envelope alone. The caller stores it. */
   assessEnvelope(message: MessageEnvelope, role: FolderRole): RiskAssessment {
     if (isSentOrDrafts(role)) return HARMLESS;

@@ -76,6 +76,18 @@ export class TrackingStore {
     return this.find("id = (SELECT tracked_id FROM tracked_recipients WHERE token = ?)", token);
   }
 
+  /** Those of the messages whose conversation has tracked mail. */
+  findAnswers(messageIds: readonly string[]): string[] {
+    return this.store
+      .stmt(
+        `SELECT m.id FROM json_each(?) k JOIN messages m ON m.id = k.value
+         WHERE EXISTS (SELECT 1 FROM messages sent JOIN tracked_messages t ON t.message_id = sent.message_id
+                       WHERE sent.thread_id = m.thread_id)`,
+      )
+      .all(json(messageIds))
+      .map((row) => str(row.id));
+  }
+
   private find(condition: string, value: string): TrackedMessage | null {
     const message = MESSAGES.find(this.store, condition, value);
     return message && this.withRecipients(message);

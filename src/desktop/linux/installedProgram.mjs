@@ -5,12 +5,14 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { nodeOf } from "./ownNode.mjs";
 
+/** Where programs keep their data for this user. */
+export const dataHome = () => process.env.XDG_DATA_HOME || join(homedir(), ".local", "share");
+
 /**
  * The folder where an update is installed. The program's original folder is never changed.
  * @param {string} programId
  */
-export const installedProgram = (programId) =>
-  join(process.env.XDG_DATA_HOME || join(homedir(), ".local", "share"), programId, "program");
+export const installedProgram = (programId) => join(dataHome(), programId, "program");
 
 /**
  * The version before the update, kept until the update has shown its window. Empty if that version ran from the

@@ -112,7 +112,7 @@ it("rolls back for good an update that never shows its window", async () => {
   await installer.prepare(aPackage("99.0.1"), "99.0.1", signal);
 });
 
-it("starts at login through the checkout that handed over to the update", async () => {
+it("starts at login and from the menu through the checkout that handed over to the update", async () => {
   await installer.prepare(aPackage("99.0.0"), "99.0.0", signal);
   installer.install("99.0.0");
   const report = "console.log(process.env.NUVELOMAIL_CHECKOUT)";
@@ -120,7 +120,10 @@ it("starts at login through the checkout that handed over to the update", async 
   const env = { ...process.env, DISPLAY: ":9999", NUVELOMAIL_BROWSER: "none" };
   const checkout = execFileSync(process.execPath, ["scripts/start.mjs"], { env, encoding: "utf8" });
   vi.stubEnv("NUVELOMAIL_CHECKOUT", checkout.trim());
-  expect(installer.loginCommand()).toEqual([nodeOf(process.cwd()), join(process.cwd(), "scripts/start.mjs")]);
+  const command = [nodeOf(process.cwd()), join(process.cwd(), "scripts/start.mjs")];
+  expect(installer.loginCommand()).toEqual(command);
+  const entry = readFileSync(join(folder, "applications", `${ID}.desktop`), "utf8");
+  expect(entry).toContain(`Exec="${command.join('" "')}"\n`);
 });
 
 it("writes nothing outside its folder, whatever the files in the package are called", async () => {

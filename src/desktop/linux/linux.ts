@@ -1,4 +1,3 @@
-import { homedir } from "node:os";
 import { join } from "node:path";
 import { Emitter } from "../../common/emitter";
 import type { Desktop, DesktopEvents, DesktopOptions, Notifications } from "../desktop";
@@ -12,6 +11,7 @@ import { DBus } from "./dbus";
 import { SystemDialogs } from "./dialogs";
 import { Display } from "./display";
 import { windowIcon } from "./icon";
+import { dataHome } from "./installedProgram.mjs";
 import { SourceInstaller } from "./installer";
 import { browserProgram, ownWordsFile, startMainBrowser } from "./mainBrowser";
 import { BusNotifications } from "./notifications";
@@ -177,7 +177,3 @@ export async function openLinuxDesktop(
 }
 
 const NO_NOTIFICATIONS: Notifications = { available: () => false, show: () => ({ close: () => {} }) };
-
-function dataHome(): string {
-  return process.env.XDG_DATA_HOME || join(homedir(), ".local", "share");
-}

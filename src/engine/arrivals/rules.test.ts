@@ -48,8 +48,12 @@ describe("rules", () => {
     expect(others).toEqual([]);
     expect(moved).toMatchObject({ reason: "rule", ruleName: "Bills" });
     expect(moved!.items).toHaveLength(3);
+    await messages.setFlags(["m1"], { flagged: true });
     expect(await messages.undoAuto(moved!.token)).toBe(true);
-    expect(placeOf("m1")).toBe(inbox.id);
+    expect(program.store.getMessage("m1")).toMatchObject({
+      folderId: inbox.id,
+      flags: { seen: false, flagged: true },
+    });
     expect(await messages.undoAuto(moved!.token)).toBe(false);
   });
 

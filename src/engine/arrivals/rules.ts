@@ -20,6 +20,8 @@ const RUN_NOW_MAX = 500;
 
 interface MovedByRule {
   origin: MessageSummary;
+  /** The flags that the rules changed, as JSON with their previous values. */
+  flagsBefore: string;
   rule: string | undefined;
   item: MovedToFolder | MovedToTab;
 }
@@ -139,7 +141,7 @@ export class Rules implements EngineService {
     if (moved.length === 0) return;
     const [ruleName, ...others] = new Set(moved.map(({ rule }) => rule));
     this.context.emit("mail:moved", {
-      token: this.context.undo.pushAutomaticMove(() => this.undoMoves(moved.map(({ origin }) => origin))),
+      token: this.context.undo.pushAutomaticMove(() => this.undoMoves(moved)),
       reason: "rule",
       ...(ruleName && others.length === 0 && { ruleName }),
       items: moved.map(({ item }) => item),
@@ -152,25 +154,31 @@ export class Rules implements EngineService {
     const changes = plan.get(origin.id);
     const message = changes && store.getMessage(origin.id);
     if (!message) return null;
+    const before = { origin, flagsBefore: JSON.stringify(origin.flags, Object.keys(changes.flags)) };
     if (changes.move && message.folderId !== origin.folderId) {
       const { id, name, role } = store.getFolder(message.folderId)!;
       return {
-        origin,
+        ...before,
         rule: changes.moveRuleName,
         item: { ...toMovedItem(message), toFolder: { id, name, role } },
       };
     }
     if (includeTabMoves && changes.category && message.category !== origin.category) {
       const tabs = { fromCategory: origin.category, toCategory: message.category };
-      return { origin, rule: changes.categoryRuleName, item: { ...toMovedItem(message), ...tabs } };
+      return { ...before, rule: changes.categoryRuleName, item: { ...toMovedItem(message), ...tabs } };
     }
     return null;
   }
 
-  /** The tab counts as the user's choice from then on. */
-  private undoMoves(origins: MessageSummary[]): void {
+  /** Mail comes back unread, so that the user notices it. The tab counts as the user's choice from then on. */
+  private undoMoves(moved: MovedByRule[]): void {
     const { context } = this;
     const { store } = context;
+    for (const [flags, group] of groupBy(moved, ({ flagsBefore }) => flagsBefore)) {
+      const ids = group.map(({ origin }) => origin.id);
+      if (flags !== "{}") applyFlags(context, store.getMessages(ids), JSON.parse(flags));
+    }
+    const origins = moved.map(({ origin }) => origin);
     for (const [folderId, group] of groupBy(origins, (origin) => origin.folderId)) {
       const folder = store.getFolder(folderId);
       if (folder) moveTo(context, store.getMessages(idsOf(group)), folder);

@@ -16,10 +16,9 @@ export const DATA_URL_BYTES_MAX = 15 * 1024 * 1024;
  * window of its own, and opens everything else in another program.
  */
 export function attachmentsFeature(context: EngineContext) {
-  const { desktop, testSavePath = null, automated = false } = context.deps;
+  const { testSavePath = null } = context.deps;
   const files = new ReceivedFiles(context);
-  // In an automated run no other program is opened.
-  const preview = new Preview(desktop, files, automated);
+  const preview = new Preview(context.deps, files);
   return {
     services: [new AttachmentMaintenance(context), preview],
     requests: {

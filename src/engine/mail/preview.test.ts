@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { Attachment } from "../../common/records/messages";
 import type { Desktop } from "../../desktop/desktop";
+import type { EngineDeps } from "../context";
 import { Preview } from "./preview";
 
 let folder: string;
@@ -38,9 +39,27 @@ test.each([
   };
   const attachment = { id: "1", filename, mimeType } as Attachment;
   const files = { plainPath: async () => ({ attachment, path }) };
-  const preview = new Preview(desktop as unknown as Desktop, files, false);
+  const preview = new Preview({ desktop: desktop as unknown as Desktop, window: () => null }, files);
   expect(await preview.preview("1")).toBe(expected);
   expect(opened).toEqual(expected === "external" ? [path] : []);
   // The Open button makes the same checks, but doesn't use the viewer.
   expect(await preview.open("1")).toBe(expected === "window" ? "external" : expected);
+});
+
+test("a PDF that comes back after the lock leaves the keyboard to the main window", async () => {
+  const path = join(folder, "plan.pdf");
+  writeFileSync(path, "%PDF-1.7");
+  const calls: string[] = [];
+  const viewer = { hide: () => calls.push("hide"), focus: () => calls.push("viewer"), onClosed: () => {} };
+  const deps = {
+    desktop: { openPdfViewer: () => viewer },
+    window: () => ({ show: () => calls.push("main") }),
+  };
+  const attachment = { id: "1", filename: "plan.pdf" } as Attachment;
+  const preview = new Preview(deps as unknown as EngineDeps, {
+    plainPath: async () => ({ attachment, path }),
+  });
+  await preview.preview("1");
+  for (const locked of [true, false]) preview.onLockChanged(locked);
+  expect(calls).toEqual(["hide", "viewer", "main"]);
 });

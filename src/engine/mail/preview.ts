@@ -3,8 +3,8 @@ import { basename } from "node:path";
 import type { Attachment } from "../../common/records/messages";
 import { isDangerousFile, isWebPageFile } from "../../core/risk/attachments";
 import { isProgramFile } from "../../core/risk/programFile";
-import type { Desktop, SecondaryWindow } from "../../desktop/desktop";
-import type { EngineService } from "../context";
+import type { SecondaryWindow } from "../../desktop/desktop";
+import type { EngineDeps, EngineService } from "../context";
 import type { ReceivedFiles } from "./content";
 
 interface PlainCopy {
@@ -21,10 +21,8 @@ export class Preview implements EngineService {
   private locked = false;
 
   constructor(
-    private readonly desktop: Desktop,
+    private readonly deps: Pick<EngineDeps, "desktop" | "automated" | "window">,
     private readonly files: Pick<ReceivedFiles, "plainPath">,
-    /** In an automated run no other program is opened. */
-    private readonly automated: boolean,
   ) {}
 
   async preview(id: string): Promise<PreviewResult> {
@@ -50,6 +48,8 @@ export class Preview implements EngineService {
       if (locked) viewer.hide();
       else viewer.focus();
     }
+    // The user has just unlocked the main window, and may be typing there.
+    if (!locked && this.viewers.size > 0) this.deps.window()?.show();
   }
 
   /** A stranger's program or script is never started; it can still be saved. */
@@ -60,8 +60,9 @@ export class Preview implements EngineService {
       isWebPageFile(filename) && !/^text|html|xml|octet-stream|multipart|message/i.test(mimeType);
     if (isDangerousFile(filename, mimeType) || isDisguised) return "unavailable";
     if (await isProgramFile(path)) return "unavailable";
-    if (this.automated) return "external";
-    return (await this.desktop.openPath(path)) === "" ? "external" : "unavailable";
+    // In an automated run no other program is opened.
+    if (this.deps.automated) return "external";
+    return (await this.deps.desktop.openPath(path)) === "" ? "external" : "unavailable";
   }
 
   private openViewer({ attachment, path }: PlainCopy): void {
@@ -71,7 +72,7 @@ export class Preview implements EngineService {
       return;
     }
     const title = attachment.filename || basename(path);
-    const viewer = this.desktop.openPdfViewer({
+    const viewer = this.deps.desktop.openPdfViewer({
       path,
       title: `${title} — Nuvelo Mail`,
       width: 1000,

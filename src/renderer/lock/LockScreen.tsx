@@ -1,6 +1,7 @@
 import { type ReactNode, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { LockState } from "../../common/records/security";
 import { restoreFocus } from "../ui/focusMemory";
+import { keepFocus } from "../ui/keepFocus";
 import { useModalStack } from "../ui/openModals";
 import { UnlockForm } from "./UnlockForm";
 
@@ -55,6 +56,7 @@ function Cover({ children }: { children: ReactNode }) {
       aria-labelledby="lock-title"
       // Escape must not lift the cover.
       {...{ closedby: "none" }}
+      onMouseDown={(event) => !(event.target instanceof HTMLInputElement) && keepFocus(event)}
       className="fixed inset-0 m-0 grid size-full max-h-none max-w-none content-start justify-items-center overflow-y-auto bg-[var(--canvas-solid,var(--canvas))] px-6 pt-[28vh] pb-6 text-ink focus-visible:outline-none"
     >
       {children}

@@ -97,12 +97,3 @@ export function splitBody({ html, text }: BodyText, context: FoldContext): BodyP
     trailing: trailing ? textToHtml(trailing) : "",
   };
 }
-
-/** Applies `convert` to each non-empty piece, and always to the visible one. */
-export function mapParts(pieces: BodyPieces, convert: (html: string) => string): BodyPieces {
-  return {
-    visible: convert(pieces.visible),
-    quoted: pieces.quoted && convert(pieces.quoted),
-    trailing: pieces.trailing && convert(pieces.trailing),
-  };
-}

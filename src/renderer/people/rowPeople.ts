@@ -32,11 +32,13 @@ function isOutgoing(
   own: OwnAddresses,
   folderRole?: FolderRole,
 ): boolean {
+  // Mail in these folders has arrived. Many frauds name the user as their sender.
+  const hasArrived = folderRole === "inbox" || folderRole === "spam";
   return (
     folderRole === "sent" ||
     folderRole === "drafts" ||
     message.flags.draft ||
-    isOwnAddress(message.from?.email, own)
+    (!hasArrived && isOwnAddress(message.from?.email, own))
   );
 }
 

@@ -18,8 +18,8 @@ export interface LoadedContent {
   pictures: ReadonlyMap<string, string>;
   /** The read tracking of a letter that the user sent; null if it isn't tracked. */
   tracked: TrackedMessage | null;
-  /** The risk assessed with the body, which the message's row in the list may not show yet. */
-  risk: RiskAssessment | null;
+  /** The risk assessed with the body, until the message's row is loaded again. */
+  risk?: RiskAssessment | null;
 }
 
 export interface MessageContentState extends LoadedContent {
@@ -35,7 +35,6 @@ const NO_CONTENT: MessageContentState = {
   attachments: [],
   pictures: new Map(),
   tracked: null,
-  risk: null,
   loading: false,
   error: null,
 };
@@ -73,9 +72,9 @@ export function useMessageContent(
     };
     const load = async () => {
       show({ loading: true, error: null });
-      const { risk = null, ...received } = await mail.messages.body(id, request.withHeavyFormatting);
+      const received = await mail.messages.body(id, request.withHeavyFormatting);
       if (ignore) return;
-      show({ ...received, risk });
+      show(received);
       markReadAndPrefetchNext(id, isUnread.current);
       const pictures = await fetchInlinePictures(received.attachments, () => !ignore);
       if (pictures.size > 0) show({ pictures });
@@ -100,6 +99,10 @@ export function useMessageContent(
       ignore = true;
     };
   }, [id, open, request]);
+
+  // From now on the row has the latest verdict, which also changes when the message leaves Spam.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new row ends the body's verdict
+  useEffect(() => setContent((shown) => (shown.risk ? { ...shown, risk: null } : shown)), [message.risk]);
 
   // An earlier version stored the body, and it couldn't be examined yet. One more try is enough.
   const isUnexamined = isOnlyText(content.body) && content.body?.security?.mayBeAltered === undefined;

@@ -3,6 +3,7 @@ import type { SortingState } from "../../common/records/categories";
 import { formatNumber } from "../format/numbers";
 import { currentLocale, t } from "../i18n/t";
 import { createAutoMoveHandler } from "./movedMail";
+import { reportAction } from "./notices";
 import { showWokenNotice } from "./snoozing";
 import type { GetStore, SetStore } from "./store";
 import { sortSummary } from "./tabs";
@@ -39,8 +40,7 @@ export function subscribeToNotices(set: SetStore, get: GetStore): void {
   mail.on("delete:failed", ({ change, count, gaveUp }) => {
     const textKey = change ? (`refused.${change}` as const) : gaveUp ? "forever.gaveUp" : "forever.retrying";
     const text = t(textKey, { n: formatNumber(count) });
-    // The last argument adds a button that opens a problem report.
-    get().showToast(text, null, "delete-failed");
+    get().showToast(text, reportAction(get, "delete-failed"));
     if (gaveUp) void get().loadMessages();
   });
   mail.on("tracking:changed", ({ tracked, recipient, quiet }) => {

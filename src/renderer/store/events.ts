@@ -15,7 +15,7 @@ export function subscribeToCore(set: SetStore, get: GetStore): void {
     else void get().loadMessages();
   });
   subscribeToMailbox(set, get, reloadListSoon);
-  subscribeToSending(get);
+  subscribeToSending(set, get);
   subscribeToQuit();
   subscribeToNotices(set, get);
   const runWaitingRequest = subscribeToRequestsToOpen(set, get);

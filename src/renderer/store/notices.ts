@@ -5,7 +5,7 @@ import type { NoticeAction, UndoNotice } from "./state";
 import type { GetStore, SetStore } from "./store";
 
 const NOTICE_MS = 4000;
-/** For notices that have a button, report a problem or are long. */
+/** For notices that have a button or are long. */
 const LONG_NOTICE_MS = 8000;
 const LONG_TEXT = 100;
 export const SHORT_UNDO_MS = 8000;
@@ -13,8 +13,8 @@ export const LONG_UNDO_MS = 10_000;
 
 /** The notices at the bottom of the window, and Undo for the last change. */
 export interface NoticeActions {
-  /** With `report`, the notice has a button that reports the problem to the maker. */
-  showToast(text: string, action?: NoticeAction | null, report?: ReportContext | null): void;
+  showToast(text: string, action?: NoticeAction | null): void;
+  closeUnsentNotice(draftId: string): void;
   /**
    * Reports why something failed. Errors from the app lock are skipped, since the lock screen explains them.
    */
@@ -44,15 +44,26 @@ export function createUndoNotice(
   };
 }
 
+/** Reports the problem to the maker. The notice stays until it is in the report's screenshot. */
+export const reportAction = (get: GetStore, context: ReportContext): NoticeAction => ({
+  label: t("report.thisProblem"),
+  run: () => get().openReport(context),
+});
+
 export function noticeActions(set: SetStore, get: GetStore): NoticeActions {
   return {
-    showToast(text, action = null, report = null) {
-      set({ toast: text, toastAction: action, toastReport: report });
-      const durationMs = action || report || text.length > LONG_TEXT ? LONG_NOTICE_MS : NOTICE_MS;
+    showToast(text, action = null) {
+      set({ toast: text, toastAction: action });
+      const durationMs = action || text.length > LONG_TEXT ? LONG_NOTICE_MS : NOTICE_MS;
       setTimeout(() => {
-        if (get().toast === text) set({ toast: null, toastAction: null, toastReport: null });
+        if (get().toast === text) set({ toast: null, toastAction: null });
       }, durationMs);
     },
+
+    closeUnsentNotice: (draftId) =>
+      set(({ unsentLetters }) => ({
+        unsentLetters: unsentLetters.filter((letter) => letter.draftId !== draftId),
+      })),
 
     showFailure(error) {
       if (!isLockedError(error)) get().showToast(explainError(error));

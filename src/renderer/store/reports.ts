@@ -15,7 +15,7 @@ export function reportActions(set: SetStore, get: GetStore): ReportActions {
     async openReport(context = "settings") {
       if (get().reportFor) return;
       const shot = await mail.reports.capture().catch(() => null);
-      set({ reportFor: { context, shot }, toast: null, toastAction: null, toastReport: null, menu: null });
+      set({ reportFor: { context, shot }, toast: null, toastAction: null, menu: null });
     },
 
     closeReport() {

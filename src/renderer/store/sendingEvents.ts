@@ -1,8 +1,9 @@
 import { refusedPeople } from "../../common/i18n/refusedPeople";
 import { t } from "../i18n/t";
 import { explainError } from "./explainError";
-import type { ViewState } from "./state";
-import type { GetStore } from "./store";
+import { reportAction } from "./notices";
+import type { NoticeAction, ViewState } from "./state";
+import type { GetStore, SetStore } from "./store";
 
 /**
  * A problem with a code, such as a refused sign-in, prevents sending. Others, such as a full mailbox, don't.
@@ -15,7 +16,7 @@ export const sendingStatusKey = (state: Pick<ViewState, "syncStatus">, accountId
   isSendingBlocked(state, accountId) ? "toast.waiting" : "undo.sending";
 
 /** Reports what happens to mail after its compose window has closed. */
-export function subscribeToSending(get: GetStore): void {
+export function subscribeToSending(set: SetStore, get: GetStore): void {
   /** The account of the last letter, until it is sent or its server proves unreachable. */
   let lastSentFrom: string | null = null;
   const sayWaiting = () => {
@@ -24,16 +25,24 @@ export function subscribeToSending(get: GetStore): void {
   };
   const showToast = (text: string) => get().showToast(text);
   const subjectOrNone = (subject: string) => subject || t("common.noSubject");
-  const openDraftAction = (draftId: string) => ({
-    label: t("size.openDraft"),
-    run: () => void get().reopenDraft(draftId),
-  });
+  const showUnsent = (draftId: string, text: string, further: NoticeAction[] = []) => {
+    get().closeUnsentNotice(draftId);
+    const openDraft = { label: t("size.openDraft"), run: () => get().reopenDraft(draftId) };
+    const notice = { draftId, text, actions: [openDraft, ...further] };
+    // In place of "Sending…".
+    set(({ unsentLetters }) => ({
+      unsentLetters: [...unsentLetters, notice],
+      toast: null,
+      toastAction: null,
+    }));
+  };
 
   // The letter is in the outbox now.
   mail.on("send:left", ({ draftId, accountId }) => {
     // A scheduled mail can be sent while the user has it open again. Close it, since later edits would be
     // lost.
     get().removeCompose(draftId);
+    get().closeUnsentNotice(draftId);
     lastSentFrom = accountId;
     if (isSendingBlocked(get(), accountId)) sayWaiting();
     else showToast(t("undo.sending"));
@@ -50,13 +59,12 @@ export function subscribeToSending(get: GetStore): void {
     const values = { subject: subjectOrNone(subject), who: refusedPeople(t, error) };
     const refusal = error.isPartial ? "send.partial" : "send.rejectedBack";
     const text = error.kind === "rejected" ? t(refusal, values) : t("size.backToDrafts", values);
-    get().showToast(text, openDraftAction(draftId));
+    showUnsent(draftId, text);
     void get().loadTracked();
   });
   mail.on("send:failed", ({ draftId, subject, error: message, ...code }) => {
     const error = explainError({ message, ...code });
     const text = t("send.failed", { subject: subjectOrNone(subject), error });
-    // The last argument adds a button that reports the problem to the maker.
-    get().showToast(text, openDraftAction(draftId), "send-failed");
+    showUnsent(draftId, text, [reportAction(get, "send-failed")]);
   });
 }

@@ -28,7 +28,8 @@ export type InboxTab = "all" | InboxCategory;
 
 export interface NoticeAction {
   label: string;
-  run: () => void;
+  /** The notice closes when this is done. */
+  run: () => void | Promise<void>;
 }
 
 export interface UndoNotice {
@@ -40,6 +41,14 @@ export interface UndoNotice {
   actions?: NoticeAction[];
   /** Undo takes back the newest change that the core remembers, whichever that is by then. */
   undoesNewestChange?: boolean;
+}
+
+/** A letter that wasn't sent, or not to everybody, and is a draft again. */
+export interface UnsentLetter {
+  draftId: string;
+  /** What the notice says. */
+  text: string;
+  actions: NoticeAction[];
 }
 
 /** Why the open message left the list. */
@@ -91,8 +100,8 @@ export interface ViewState {
   undo: UndoNotice | null;
   toast: string | null;
   toastAction: NoticeAction | null;
-  /** Set when the notice is about a problem that can be reported. */
-  toastReport: ReportContext | null;
+  /** Their notices stay until the user closes them or sends the letter again. */
+  unsentLetters: readonly UnsentLetter[];
   /** The open problem report. */
   reportFor: { context: ReportContext; shot: WindowScreenshot | null } | null;
   reports: ReportQueueStatus | null;
@@ -175,7 +184,7 @@ export function initialState(): ViewState {
     undo: null,
     toast: null,
     toastAction: null,
-    toastReport: null,
+    unsentLetters: [],
     reportFor: null,
     reports: null,
     tracked: {},

@@ -587,10 +587,10 @@ test("the priority view lists mail that needs a reply first, each kind newest fi
 
 test("a problem report takes one screenshot and releases it", async () => {
   const asked = core({ "reports:capture": () => ({ token: "t" }), "reports:discard": () => {} });
-  store().showToast("Not sent", null, "send-failed");
+  store().showToast("Not sent");
   await store().openReport("send-failed");
   await store().openReport();
-  expect(store()).toMatchObject({ reportFor: { context: "send-failed" }, toast: null, toastReport: null });
+  expect(store()).toMatchObject({ reportFor: { context: "send-failed" }, toast: null });
   store().closeReport();
   expect(store().reportFor).toBeNull();
   expect(asked).toEqual(["reports:capture", "reports:discard"]);

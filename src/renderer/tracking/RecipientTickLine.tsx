@@ -1,13 +1,7 @@
 import type { TrackedMessage, TrackedRecipient } from "../../common/records/tracking";
 import { useMinuteRerender } from "../format/clock";
 import { useT } from "../i18n/useT";
-import {
-  type NamesByAddress,
-  recipientName,
-  recipientStats,
-  recipientWords,
-  TIME_FORMATTERS,
-} from "./summaries";
+import { type NamesByAddress, recipientName, recipientStats, recipientWords } from "./summaries";
 import { Tick } from "./Tick";
 import { TrackingDetailsTrigger } from "./TrackingDetailsTrigger";
 
@@ -24,7 +18,7 @@ export function RecipientTickLine({
   const t = useT();
   useMinuteRerender();
   const name = recipientName(recipient.email, names);
-  const words = recipientWords(recipient, t, TIME_FORMATTERS);
+  const words = recipientWords(recipient, t);
   const { opens } = recipientStats(recipient);
   const details = opens > 1 ? t("opens.seeAll", { n: opens }) : t("opens.seeDetails");
   const tick = <Tick status={recipient.status} />;

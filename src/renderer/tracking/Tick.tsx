@@ -1,6 +1,6 @@
 import { Check, CheckCheck } from "lucide-react";
 import type { ReadStatus } from "../../common/records/tracking";
-import { TICK_COLOR, ticksFor } from "./summaries";
+import { TICK_COLOR } from "./summaries";
 
 export function Tick({
   status,
@@ -11,7 +11,7 @@ export function Tick({
   size?: number;
   className?: string;
 }) {
-  const Mark = ticksFor(status) === 1 ? Check : CheckCheck;
+  const Mark = status === "delivered" ? Check : CheckCheck;
   return (
     <Mark
       size={size}

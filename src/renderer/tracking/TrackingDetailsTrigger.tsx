@@ -1,6 +1,8 @@
 import { type ReactNode, useRef } from "react";
-import { TrackingPopover } from "./TrackingPopover";
-import type { TimelineProps } from "./TrackingTimelineView";
+import { useT } from "../i18n/useT";
+import { HelpLink } from "../ui/HelpLink";
+import { Popover } from "../ui/Popover";
+import { type TimelineProps, TrackingTimelineView } from "./TrackingTimelineView";
 import { useDetailsPopover } from "./useDetailsPopover";
 
 /** A button that shows a message's read-tracking details on hover, and pins them on click. */
@@ -16,12 +18,9 @@ export function TrackingDetailsTrigger({
   tabIndex?: number;
   children: ReactNode;
 }) {
+  const t = useT();
   const { mode, close, pin, onPointerEnter, onPointerLeave } = useDetailsPopover(opensOnHover);
   const button = useRef<HTMLButtonElement>(null);
-  const closeDetails = (refocus = false) => {
-    close();
-    if (refocus) button.current?.focus();
-  };
 
   // The button is often inside a row that uses the same events to open, select or drag a message.
   return (
@@ -56,15 +55,20 @@ export function TrackingDetailsTrigger({
         {children}
       </button>
       {mode !== "closed" && button.current && (
-        <TrackingPopover
-          {...timeline}
-          anchor={button.current}
-          pinned={mode === "pinned"}
-          close={closeDetails}
-          onPointerIn={onPointerEnter}
-          onPointerOut={onPointerLeave}
-          pin={pin}
-        />
+        <Popover anchor={button.current} onClose={close} label={t("opens.dialog")}>
+          {/* biome-ignore lint/a11y/noStaticElementInteractions: a press keeps open what the pointer has opened */}
+          <div
+            className="max-h-[70vh] w-80 overflow-y-auto p-3 text-sm"
+            onPointerEnter={onPointerEnter}
+            onPointerLeave={onPointerLeave}
+            onMouseDown={pin}
+          >
+            <TrackingTimelineView {...timeline} />
+            <div className="mt-2 border-t border-line pt-2">
+              <HelpLink slug="read-tracking" />
+            </div>
+          </div>
+        </Popover>
       )}
     </>
   );

@@ -1,14 +1,7 @@
 import type { TrackedMessage } from "../../common/records/tracking";
 import { useDailyRerender } from "../format/clock";
 import { useT } from "../i18n/useT";
-import {
-  type NamesByAddress,
-  TICK_COLOR,
-  TIME_FORMATTERS,
-  tickLabel,
-  tickSummary,
-  tickTooltip,
-} from "./summaries";
+import { type NamesByAddress, TICK_COLOR, tickLabel, tickSummary, tickTooltip } from "./summaries";
 import { Tick } from "./Tick";
 import { TrackingDetailsTrigger } from "./TrackingDetailsTrigger";
 
@@ -29,17 +22,17 @@ export function TrackingIcon({
   const t = useT();
   useDailyRerender();
   const summary = tickSummary(tracked);
-  const label = tickLabel(summary, t, TIME_FORMATTERS);
+  const label = tickLabel(summary, t);
   const mark = (
     <span className="inline-flex items-center gap-0.5">
       <Tick status={summary.status} size={size} />
-      {summary.count !== undefined && (
+      {summary.opens > 1 && (
         <span
           aria-hidden="true"
           className="text-[10px] font-bold tabular-nums"
           style={{ color: TICK_COLOR[summary.status === "possibly_auto" ? "delivered" : summary.status] }}
         >
-          {summary.count}
+          {summary.opens}
         </span>
       )}
     </span>
@@ -49,7 +42,7 @@ export function TrackingIcon({
       <span
         role="img"
         aria-label={label}
-        data-tip={tickTooltip(tracked, t, TIME_FORMATTERS, names)}
+        data-tip={tickTooltip(tracked, t, names)}
         className="inline-flex shrink-0"
       >
         {mark}

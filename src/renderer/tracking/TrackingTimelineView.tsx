@@ -3,7 +3,7 @@ import type { TrackedMessage } from "../../common/records/tracking";
 import { useDailyRerender } from "../format/clock";
 import { dayTime, fullDate } from "../format/dates";
 import { type Translate, useT } from "../i18n/useT";
-import { type NamesByAddress, TIME_FORMATTERS, tickSummary, tickTitle } from "./summaries";
+import { type NamesByAddress, tickSummary, tickTitle } from "./summaries";
 import { Tick } from "./Tick";
 import {
   collapse,
@@ -49,7 +49,7 @@ export function TrackingTimelineView({ tracked, names, tokenToListFirst }: Timel
       <div className="flex items-start gap-2 pb-2">
         <Tick status={summary.status} size={16} className="mt-0.5" />
         <div className="min-w-0">
-          <div className="font-semibold">{tickTitle(summary, t, TIME_FORMATTERS)}</div>
+          <div className="font-semibold">{tickTitle(summary, t)}</div>
           {tracked.subject && <div className="truncate text-xs text-muted">{tracked.subject}</div>}
         </div>
       </div>

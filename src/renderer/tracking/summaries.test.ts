@@ -1,13 +1,15 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { translate } from "../../common/i18n/translate";
 import type { TrackedMessage, TrackedRecipient, TrackingEvent } from "../../common/records/tracking";
 import type { Translate } from "../i18n/useT";
-import { placePanel } from "./placePanel";
 import { recipientWords, tickLabel, tickSummary, tickTooltip } from "./summaries";
 import { collapse, hiddenCount, messageTimeline, shortLink, visibleEntries } from "./timeline";
 
 const t: Translate = (key, ...values) => translate("en", key, ...values);
-const time = { short: (at: string) => at.slice(11, 16), relative: (at: string) => at.slice(11, 16) };
+vi.mock("../format/dates", () => {
+  const time = (at: string) => at.slice(11, 16);
+  return { listDate: time, relativeTime: time };
+});
 
 const event = (id: string, at: string, part: Partial<TrackingEvent> = {}): TrackingEvent => ({
   id,
@@ -44,18 +46,17 @@ const cid = recipient("cid@x.example", "delivered");
 
 it("sums up what is known of a message", () => {
   const all = tracked(cid, bob, ann);
-  expect(tickSummary(all)).toMatchObject({ status: "read", ticks: 2, opens: 2, clicks: 1, count: 2 });
-  expect(tickTooltip(all, t, time, new Map([["ann@x.example", "Ann"]])).split("\n")).toEqual([
+  expect(tickSummary(all)).toMatchObject({ status: "read", opens: 2 });
+  expect(tickTooltip(all, t, new Map([["ann@x.example", "Ann"]])).split("\n")).toEqual([
     "Read · opened 2 times · last 11:00",
     "cid@x.example: Delivered",
     "bob@x.example: Possibly auto-opened · 1 automated hit(s) ignored",
     "Ann: Read · opened 2× · clicked 1 link · 1 automated hit(s) ignored · last 11:00",
   ]);
   const once = tracked(recipient("a@x.example", "opened", event("1", "09:00")));
-  expect(tickSummary(once).count).toBeUndefined();
-  expect(tickTooltip(once, t, time)).toBe("Opened · opened once · last 09:00");
-  expect(tickLabel(tickSummary(tracked()), t, time)).toBe("Delivered");
-  expect(recipientWords(cid, t, time)).toBe("Delivered");
+  expect(tickTooltip(once, t)).toBe("Opened · opened once · last 09:00");
+  expect(tickLabel(tickSummary(tracked()), t)).toBe("Delivered");
+  expect(recipientWords(cid, t)).toBe("Delivered");
 });
 
 it("lists each recipient's events, latest first", () => {
@@ -86,15 +87,4 @@ it("shortens links", () => {
     short: "short",
   };
   for (const [link, text] of Object.entries(cases)) expect(shortLink(link)).toBe(text);
-});
-
-it("places the details where there is room", () => {
-  const view = { width: 1000, height: 700 };
-  const at = (top: number) => ({ left: 100, top, bottom: top + 20 });
-  const place = (top: number, height: number) => placePanel(at(top), { width: 320, height }, view);
-  expect(place(100, 400)).toEqual({ left: 92, top: 126, maxHeight: 490 });
-  expect(place(366, 400).top).toBe(392);
-  expect(place(566, 400)).toEqual({ left: 92, top: 160, maxHeight: 490 });
-  expect(place(566, 86).top).toBe(592);
-  expect(placePanel({ left: 990, top: 0, bottom: 20 }, { width: 320, height: 100 }, view).left).toBe(672);
 });

@@ -30,7 +30,6 @@ export interface RecipientTimeline {
   opens: number;
   lastAt?: string;
   entries: TimelineEntry[];
-  automaticEntries: TimelineEntry[];
 }
 
 const KIND = { pixel: "open", click: "click", mdn: "receipt" } as const;
@@ -51,13 +50,10 @@ function toEntry(event: TrackingEvent): TimelineEntry {
   };
 }
 
-function newestFirst(a: TimelineEntry, b: TimelineEntry): number {
-  if (a.at !== b.at) return a.at > b.at ? -1 : 1;
-  return a.id.localeCompare(b.id);
-}
+const newestFirst = (a: TimelineEntry, b: TimelineEntry) =>
+  b.at.localeCompare(a.at) || a.id.localeCompare(b.id);
 
 function recipientTimeline(recipient: TrackedRecipient, names?: NamesByAddress): RecipientTimeline {
-  const entries = recipient.events.map(toEntry).sort(newestFirst);
   const { token, email, status } = recipient;
   const { opens, lastAt } = recipientStats(recipient);
   return {
@@ -67,8 +63,7 @@ function recipientTimeline(recipient: TrackedRecipient, names?: NamesByAddress):
     status,
     opens,
     lastAt,
-    entries: entries.filter((entry) => !entry.isAutomatic),
-    automaticEntries: entries.filter((entry) => entry.isAutomatic),
+    entries: recipient.events.map(toEntry).sort(newestFirst),
   };
 }
 
@@ -76,26 +71,19 @@ function recipientTimeline(recipient: TrackedRecipient, names?: NamesByAddress):
 export function messageTimeline(tracked: TrackedMessage, names?: NamesByAddress): RecipientTimeline[] {
   return tracked.recipients
     .map((recipient) => recipientTimeline(recipient, names))
-    .sort((a, b) => {
-      if (a.lastAt === b.lastAt) return 0;
-      return (a.lastAt ?? "") > (b.lastAt ?? "") ? -1 : 1;
-    });
+    .sort((a, b) => (b.lastAt ?? "").localeCompare(a.lastAt ?? ""));
 }
 
-export function visibleEntries(timeline: RecipientTimeline, withAutomatic: boolean): TimelineEntry[] {
-  return withAutomatic
-    ? [...timeline.entries, ...timeline.automaticEntries].sort(newestFirst)
-    : [...timeline.entries];
-}
+export const visibleEntries = ({ entries }: RecipientTimeline, withAutomatic: boolean): TimelineEntry[] =>
+  entries.filter(({ isAutomatic }) => withAutomatic || !isAutomatic);
 
 export function sentEntry({ id, sentAt }: TrackedMessage): TimelineEntry {
   return { id: `sent-${id}`, kind: "sent", at: sentAt, isAutomatic: false, isEarly: false };
 }
 
 /** How many entries came from programs, not people, and are hidden at first. */
-export function hiddenCount(timelines: readonly RecipientTimeline[]): number {
-  return timelines.reduce((sum, timeline) => sum + timeline.automaticEntries.length, 0);
-}
+export const hiddenCount = (timelines: readonly RecipientTimeline[]): number =>
+  timelines.flatMap(({ entries }) => entries).filter(({ isAutomatic }) => isAutomatic).length;
 
 /** Cuts a long list, but never to hide a single item. */
 export function collapse<T>(

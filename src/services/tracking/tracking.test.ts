@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { aMailStore } from "../../../test/fixtures/mailStore";
+import { aTrackedMessage } from "../../../test/fixtures/records";
 import { type WebAnswer, type WebCall, WebService } from "../../../test/fixtures/webService";
-import { newId } from "../../core/ids";
 import type { MailDb } from "../../core/mailDb";
 import { backoffMs, queueTokens, TokenRegistrar } from "./tokenRegistrar";
 import { type PollerEvents, TrackingPoller } from "./trackingPoller";
@@ -53,28 +53,7 @@ describe("registering tokens", () => {
 });
 
 describe("polling", () => {
-  function sendTracked(): void {
-    store.tracking.create({
-      id: newId(),
-      accountId: "me",
-      messageId: "m@example.test",
-      subject: "Hello",
-      sentAt: new Date().toISOString(),
-      pixel: true,
-      links: true,
-      mdn: false,
-      recipients: [
-        {
-          token: "tok",
-          email: "you@example.test",
-          status: "delivered",
-          confidence: "none",
-          bestEventAt: null,
-          events: [],
-        },
-      ],
-    });
-  }
+  const sendTracked = () => store.tracking.create(aTrackedMessage("tok"));
 
   const load = (id: string, seconds: number) => ({
     id,

@@ -1,3 +1,4 @@
+import type { MessageSummary } from "../../common/records/messages";
 import type { AppSettings } from "../../common/records/settings";
 import type { AcceptedDelivery } from "../../common/records/sync";
 import type { SentToken, TrackedMessage, TrackedRecipient } from "../../common/records/tracking";
@@ -66,6 +67,16 @@ export class Tracking implements EngineService {
         emit("tracking:changed", { tracked: tracked!, recipient, quiet: true });
       }
     }
+  }
+
+  /** Downloads the answers to tracked mail, since a read receipt counts only then. */
+  async onInboxArrivals(accountId: string, arrivals: MessageSummary[]): Promise<MessageSummary[]> {
+    const { store, workers } = this.context;
+    const answerIds = store.tracking.findAnswers(arrivals.map(({ id }) => id));
+    inBackground(async () => {
+      for (const id of answerIds) await workers.get(accountId)?.fetchBody(id);
+    });
+    return arrivals;
   }
 
   onReadStatusChanged(tracked: TrackedMessage, recipient: TrackedRecipient): void {

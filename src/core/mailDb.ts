@@ -81,7 +81,8 @@ export class MailDb extends MailStore {
   findByMessageId = this.bind(messages.findByMessageId);
   listByMessageId = this.bind(messages.listByMessageId);
   listDuplicates = this.bind(listDuplicates);
-  oldestMessageDate = this.bind(messages.oldestMessageDate);
+  completeSince = this.bind(messages.completeSince);
+  setCompleteSince = this.bind(messages.setCompleteSince);
   setRemoteId = this.bind(messages.setRemoteId);
   setSnippet = this.bind(messages.setSnippet);
   deleteMessages = this.bind(messages.deleteMessages);

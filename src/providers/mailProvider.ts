@@ -99,6 +99,11 @@ export interface FolderPeek {
   messages: number | null;
 }
 
+export interface FolderMatches {
+  folder: Folder;
+  uids: number[];
+}
+
 /** Thrown instead of touching a UID that now belongs to another message. */
 export class MailboxRenumberedError extends Error {
   constructor(readonly uidValidity: number) {
@@ -142,7 +147,12 @@ export interface MailProvider {
   ): Promise<SmtpSendResult>;
   /** Asks for a folder's state without opening it. */
   peekFolder(folder: Folder): Promise<FolderPeek>;
-  searchServer(query: string, folder: Folder | null, limit: number): Promise<MessageEnvelope[]>;
+  /** Yields the mail that contains all the words, part by part. Throws at the end if a folder couldn't be searched. */
+  searchServer(
+    folders: readonly Folder[],
+    words: readonly string[],
+    since?: Date,
+  ): AsyncGenerator<FolderMatches>;
   /** Returns a function that stops watching. */
   watch(folder: Folder, onChange: () => void, options?: WatchOptions): Promise<() => void>;
   /** Drops the connection; the next call opens another. `onlyIfQuiet` spares one that is still receiving answers. */

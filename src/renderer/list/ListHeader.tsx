@@ -27,6 +27,25 @@ function useRowCount(): string {
   return `${settled.list === list ? Math.max(count, settled.count) : count}+`;
 }
 
+/** Whether servers are still looking for more results, or which accounts couldn't be searched. */
+function ServerSearchStatus() {
+  const t = useT();
+  const isSearching = useStore((state) => state.isSearchingServers);
+  const accounts = useStore(({ accounts, unsearchedIds }) =>
+    accounts
+      .filter(({ id }) => unsearchedIds.includes(id))
+      .map(({ email }) => email)
+      .join(", "),
+  );
+  if (!isSearching && !accounts) return null;
+  const text = isSearching ? t("list.searchingServers") : t("list.unsearched", { accounts });
+  return (
+    <span data-tip={text} className="ml-auto min-w-0 truncate pr-2 pl-3 text-xs text-muted">
+      {text}
+    </span>
+  );
+}
+
 /** The header above the rows: the view's name, or the tools for the selection. */
 export function ListHeader() {
   const t = useT();
@@ -58,6 +77,7 @@ export function ListHeader() {
         <>
           <h2 className="min-w-0 truncate text-sm font-semibold">{listTitle(view, labels, t)}</h2>
           <span className="ml-1.5 text-xs text-muted tabular-nums">{rowCount}</span>
+          <ServerSearchStatus />
         </>
       )}
     </div>

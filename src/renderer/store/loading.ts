@@ -82,7 +82,8 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
 
   /** Reads the visible rows first, then the whole list. */
   async function readRows(isCurrent: () => boolean): Promise<void> {
-    const startedAt = Date.now();
+    // What the user has filed or deleted still matches a search, but must not come back with the next results.
+    const startedAt = get().view.kind === "search" ? 0 : Date.now();
     await refreshVisibleRows(set, get, isCurrent);
     if (!isCurrent()) return;
     const listed = pagedRows(get());

@@ -105,6 +105,10 @@ export interface ViewState {
    */
   trackedByMessageId: ReadonlyMap<string, TrackedMessage>;
   searchQuery: string;
+  /** The servers are still looking for more results. */
+  isSearchingServers: boolean;
+  /** The accounts whose servers couldn't be searched. */
+  unsearchedIds: string[];
   /** Whether the account setup is open. */
   showWizard: boolean;
   featureRequestOpen: boolean;
@@ -182,6 +186,8 @@ export function initialState(): ViewState {
     knownSenders: new Set(),
     trackedByMessageId: new Map(),
     searchQuery: "",
+    isSearchingServers: false,
+    unsearchedIds: [],
     showWizard: false,
     featureRequestOpen: false,
     inboxTab: "primary",

@@ -83,8 +83,9 @@ async function* searchFolder(
     const wanted = { seq, ...(since && { sentSince: since }), not: { or: words.map(lacks) } };
     const uids = await client.search(wanted, { uid: true });
     if (!uids) throw new Error(`The server refused to search ${folder.name}`);
-    count += uids.length;
-    yield { folder, uids: uids.reverse() };
+    const newest = uids.reverse().slice(0, MATCHES_MAX - count);
+    count += newest.length;
+    yield { folder, uids: newest };
   }
 }
 

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import { useT } from "../i18n/useT";
+import { useAccountLabels } from "../people/usePeople";
 import { shownRows } from "../store/loading";
 import { triState } from "../store/selection";
 import { useStore } from "../store/store";
@@ -30,14 +31,12 @@ function useRowCount(): string {
 /** Whether servers are still looking for more results, or which accounts couldn't be searched. */
 function ServerSearchStatus() {
   const t = useT();
-  const isSearching = useStore((state) => state.isSearchingServers);
-  const accounts = useStore(({ accounts, unsearchedIds }) =>
-    accounts
-      .filter(({ id }) => unsearchedIds.includes(id))
-      .map(({ email }) => email)
-      .join(", "),
-  );
-  if (!isSearching && !accounts) return null;
+  // An empty list says so itself.
+  const isSearching = useStore((state) => state.isSearchingServers && shownRows(state).length > 0);
+  const unsearchedIds = useStore((state) => state.unsearchedIds);
+  const labels = useAccountLabels();
+  if (!isSearching && unsearchedIds.length === 0) return null;
+  const accounts = unsearchedIds.map((id) => labels.get(id)).join(", ");
   const text = isSearching ? t("list.searchingServers") : t("list.unsearched", { accounts });
   return (
     <span data-tip={text} className="ml-auto min-w-0 truncate pr-2 pl-3 text-xs text-muted">

@@ -12,7 +12,7 @@ export const list: TextsOf<typeof english> = {
   "list.markUnread": "ยังไม่อ่าน",
   "list.noMatches": "ไม่พบอีเมลที่ตรงกันในเครื่องนี้ หากต้องการหาอีเมลเก่า ให้เปิดโฟลเดอร์ของอีเมลนั้นแล้วเลื่อนย้อนลงไป",
   "list.noMatchesAnywhere": "ไม่พบอีเมลที่ตรงกัน",
-  "list.searchingServers": "กำลังค้นหาในเซิร์ฟเวอร์อีเมล…",
+  "list.searchingServers": "กำลังค้นหาในเซิร์ฟเวอร์…",
   "list.unsearched": "ค้นหาใน {accounts} ไม่ได้",
   "list.noSnoozed": "ไม่มีข้อความที่เลื่อนไว้ กด b ที่ข้อความเพื่อเลื่อน",
   "list.empty": "ไม่มีข้อความที่นี่",

@@ -20,7 +20,7 @@ export interface MessagesRequests {
   search(query: string, accountId?: string): MessageSummary[];
   /**
    * Has the mail servers search, too, and ends their previous search. `search` then includes what they have found so far.
-   * Resolves at the end, to the accounts that couldn't be searched.
+   * Resolves at the end, to the accounts that weren't fully searched.
    */
   searchServers(query: string): string[];
   loadOlder(scope: OlderScope): OlderMailResult;

@@ -7,28 +7,33 @@ const OUTER_PUNCTUATION = /^[^\p{L}\p{N}\p{M}]+|[^\p{L}\p{N}\p{M}]+$/gu;
 
 /**
  * Searches on the servers of all accounts, since little of the mail's text is stored here. The results join those of
- * `store.search`. Ends when the next search starts. Returns the ids of the accounts that couldn't be searched.
+ * `store.search`. Ends when the next search starts. Returns the ids of the accounts that weren't fully searched.
  */
 export async function searchServers(context: EngineContext, query: string): Promise<string[]> {
   const { store } = context;
-  const ids = new Set<string>();
+  const { serverMatches: previous } = store;
+  const ids = new Set(previous.query === query ? previous.ids : []);
   store.serverMatches = { query, ids };
   const words = searchWords(query).map((word) => word.replace(OUTER_PUNCTUATION, ""));
   if (words.length === 0) return [];
   // Older mail wouldn't fit into a full list.
   const end = store.search(query)[SEARCH_RESULTS_MAX - 1];
   const since = end && new Date(end.date);
+  const unsearchedIds: string[] = [];
 
   async function searchAccount({ id }: Account): Promise<void> {
-    for await (const found of context.worker(id).searchServer(words, since)) {
-      if (store.serverMatches.ids !== ids) return;
-      if (found.length === 0) continue;
-      for (const messageId of found) ids.add(messageId);
-      context.emit("messages:found", {});
+    try {
+      for await (const found of context.worker(id).searchServer(words, since)) {
+        if (store.serverMatches.ids !== ids) return;
+        for (const messageId of found) ids.add(messageId);
+        if (found.length > 0) context.emit("messages:found", {});
+      }
+    } catch (error) {
+      console.warn("[main] search", error);
+      unsearchedIds.push(id);
     }
   }
 
-  const accounts = store.listAccounts();
-  const searches = await Promise.allSettled(accounts.map(searchAccount));
-  return accounts.filter((_, at) => searches[at]!.status === "rejected").map(({ id }) => id);
+  await Promise.all(store.listAccounts().map(searchAccount));
+  return unsearchedIds;
 }

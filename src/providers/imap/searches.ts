@@ -2,6 +2,7 @@ import type { ImapFlow, SearchObject } from "imapflow";
 import type { Folder } from "../../common/records/accounts";
 import type { UidFilter, UidListing } from "../../common/records/sync";
 import { parseHeaderFields } from "../../core/categories/headers";
+import { SEARCH_RESULTS_MAX } from "../../core/mail/search";
 import { withoutBrackets } from "../../core/mime/messageId";
 import { type FolderMatches, MailboxRenumberedError } from "../mailProvider";
 import { findClosestMatches, isSameMail, type ListedMail, type MailTraits } from "../mailTraits";
@@ -11,8 +12,6 @@ import { uidSets } from "./uids";
 
 /** Without a full-text index, a server reads about this many messages in a second. */
 const SEARCH_BATCH = 1000;
-/** In each folder. The list of results shows no more. */
-const MATCHES_MAX = 100;
 
 export function listUids(
   connection: ImapConnection,
@@ -72,18 +71,19 @@ async function* searchFolder(
   since?: Date,
 ): AsyncGenerator<FolderMatches> {
   const { exists, uidValidity } = await client.mailboxOpen(folder.remoteId, { readOnly: true });
-  if (Number(uidValidity) !== folder.uidValidity) throw new MailboxRenumberedError(Number(uidValidity));
+  if ((Number(uidValidity) || null) !== folder.uidValidity)
+    throw new MailboxRenumberedError(Number(uidValidity));
   const lacks = (word: string) => ({
     not: { or: [{ subject: word }, { from: word }, { to: word }, { cc: word }, { body: word }] },
   });
   let count = 0;
-  for (let last = exists; last > 0 && count < MATCHES_MAX; last -= SEARCH_BATCH) {
+  for (let last = exists; last > 0 && count < SEARCH_RESULTS_MAX; last -= SEARCH_BATCH) {
     const seq = `${Math.max(1, last - SEARCH_BATCH + 1)}:${last}`;
     // The library can't join several "or" with "and".
     const wanted = { seq, ...(since && { sentSince: since }), not: { or: words.map(lacks) } };
     const uids = await client.search(wanted, { uid: true });
     if (!uids) throw new Error(`The server refused to search ${folder.name}`);
-    const newest = uids.reverse().slice(0, MATCHES_MAX - count);
+    const newest = uids.reverse().slice(0, SEARCH_RESULTS_MAX - count);
     count += newest.length;
     yield { folder, uids: newest };
   }

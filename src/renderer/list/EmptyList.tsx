@@ -9,8 +9,8 @@ import { EmptyIcon } from "../ui/EmptyIcon";
 import { useHasTabs } from "./useHasTabs";
 
 /** What an empty list of search results says. */
-export function noMatchesKey({ view, isSearchingServers, unsearchedIds }: ViewState) {
-  if (isSearchingServers) return "list.searchingServers";
+export function noMatchesKey({ view, unsearchedIds }: ViewState) {
+  if (!unsearchedIds) return "list.searchingServers";
   const isComplete = view.kind === "search" && unsearchedIds.length === 0;
   return isComplete ? "list.noMatchesAnywhere" : "list.noMatches";
 }

@@ -28,16 +28,14 @@ function useRowCount(): string {
   return `${settled.list === list ? Math.max(count, settled.count) : count}+`;
 }
 
-/** Whether servers are still looking for more results, or which accounts couldn't be searched. */
+/** Whether servers are still looking for more results, or which accounts weren't fully searched. */
 function ServerSearchStatus() {
   const t = useT();
-  // An empty list says so itself.
-  const isSearching = useStore((state) => state.isSearchingServers && shownRows(state).length > 0);
   const unsearchedIds = useStore((state) => state.unsearchedIds);
   const labels = useAccountLabels();
-  if (!isSearching && unsearchedIds.length === 0) return null;
-  const accounts = unsearchedIds.map((id) => labels.get(id)).join(", ");
-  const text = isSearching ? t("list.searchingServers") : t("list.unsearched", { accounts });
+  if (unsearchedIds?.length === 0) return null;
+  const accounts = unsearchedIds?.map((id) => labels.get(id)).join(", ");
+  const text = accounts ? t("list.unsearched", { accounts }) : t("list.searchingServers");
   return (
     <span data-tip={text} className="ml-auto min-w-0 truncate pr-2 pl-3 text-xs text-muted">
       {text}

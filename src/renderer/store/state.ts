@@ -105,10 +105,8 @@ export interface ViewState {
    */
   trackedByMessageId: ReadonlyMap<string, TrackedMessage>;
   searchQuery: string;
-  /** The servers are still looking for more results. */
-  isSearchingServers: boolean;
-  /** The accounts whose servers couldn't be searched. */
-  unsearchedIds: string[];
+  /** The accounts whose servers couldn't be fully searched; null while they are still being searched. */
+  unsearchedIds: string[] | null;
   /** Whether the account setup is open. */
   showWizard: boolean;
   featureRequestOpen: boolean;
@@ -186,7 +184,6 @@ export function initialState(): ViewState {
     knownSenders: new Set(),
     trackedByMessageId: new Map(),
     searchQuery: "",
-    isSearchingServers: false,
     unsearchedIds: [],
     showWizard: false,
     featureRequestOpen: false,

@@ -395,6 +395,27 @@ test("moving takes only mail of the folder's own account that isn't there yet", 
   expect(ids()).toEqual([foreign.id, there.id]);
 });
 
+test("mail archived from search results doesn't come back with further results, but with Undo", async () => {
+  const [first, second, further] = rows(3) as [MessageSummary, MessageSummary, MessageSummary];
+  let found = [first, second];
+  core({
+    "messages:search": () => found,
+    "messages:searchServers": () => ["a"],
+    "messages:archive": () => {},
+    "messages:undo": () => true,
+  });
+  store().setSearch("boat");
+  store().runSearch();
+  expect(store().unsearchedIds).toBeNull();
+  await store().loadMessages();
+  await store().act("archive", [first.id]);
+  found = [further, first, second];
+  await store().loadMessages();
+  expect(ids()).toEqual([further.id, second.id]);
+  await store().undoLast();
+  expect([ids(), store().unsearchedIds]).toEqual([[further.id, first.id, second.id], ["a"]]);
+});
+
 test("mail that is already where an action would move it stays in the list", async () => {
   const [there, other] = [row({ folderId: "archive" }), row()];
   let archived: string[] = [];

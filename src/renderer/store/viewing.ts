@@ -13,9 +13,10 @@ export interface ViewingActions {
 export function viewingActions(set: SetStore, get: GetStore): ViewingActions {
   /** The results join those of the core's own search. Leaving them ends it. */
   async function searchServers(view: MailView): Promise<void> {
-    set({ isSearchingServers: view.kind === "search", unsearchedIds: [] });
-    const unsearchedIds = await mail.messages.searchServers(view.kind === "search" ? view.query : "");
-    if (get().view === view) set({ isSearchingServers: false, unsearchedIds });
+    const query = view.kind === "search" ? view.query : "";
+    set({ unsearchedIds: query ? null : [] });
+    const unsearchedIds = await mail.messages.searchServers(query);
+    if (get().view === view) set({ unsearchedIds });
   }
 
   return {
@@ -26,7 +27,7 @@ export function viewingActions(set: SetStore, get: GetStore): ViewingActions {
       const searchQuery = isSearch(view) ? get().searchQuery : "";
       set({ ...FRESH_LIST, view, searchQuery, route: "mail", inboxTab: "primary" });
       get().loadMessages().catch(get().showFailure);
-      if (view.kind === "search" || previous.kind === "search") void searchServers(view);
+      if (view.kind === "search" || previous.kind === "search") searchServers(view).catch(get().showFailure);
     },
 
     setInboxTab(tab) {

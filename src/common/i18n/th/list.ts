@@ -13,7 +13,7 @@ export const list: TextsOf<typeof english> = {
   "list.noMatches": "ไม่พบอีเมลที่ตรงกันในเครื่องนี้ หากต้องการหาอีเมลเก่า ให้เปิดโฟลเดอร์ของอีเมลนั้นแล้วเลื่อนย้อนลงไป",
   "list.noMatchesAnywhere": "ไม่พบอีเมลที่ตรงกัน",
   "list.searchingServers": "กำลังค้นหาในเซิร์ฟเวอร์…",
-  "list.unsearched": "ค้นหาใน {accounts} ไม่ได้",
+  "list.unsearched": "ค้นหาไม่ครบ: {accounts}",
   "list.noSnoozed": "ไม่มีข้อความที่เลื่อนไว้ กด b ที่ข้อความเพื่อเลื่อน",
   "list.empty": "ไม่มีข้อความที่นี่",
   "list.noSender": "(ไม่มีผู้ส่ง)",

@@ -1,4 +1,3 @@
-import type { Folder } from "../../../common/records/accounts";
 import type { HeaderMap } from "../../../common/records/categories";
 import type { UidFilter, UidListing } from "../../../common/records/sync";
 import { MailboxRenumberedError } from "../../mailProvider";
@@ -7,8 +6,6 @@ import { PendingChanges } from "./pendingChanges";
 import { assignUidsFrom } from "./rowUids";
 import { storeFetched } from "./storeFetched";
 import type { WorkerContext } from "./workerContext";
-
-const isInbox = ({ role }: Folder) => role === "inbox";
 
 /** Fetches mail that is only on the server. */
 export class RemoteMail {
@@ -44,9 +41,11 @@ export class RemoteMail {
   async *search(words: readonly string[], since?: Date): AsyncGenerator<string[]> {
     const { db, accountId, provider } = this.context;
     // Until a folder has been synced, any mail stored in it would make the mail above count as new.
-    const folders = db.listFolders(accountId).filter(({ syncCursor }) => syncCursor !== null);
-    const [inbox, others] = [folders.filter(isInbox), folders.filter((folder) => !isInbox(folder))];
-    for await (const { folder, uids } of provider.searchServer([...inbox, ...others], words, since)) {
+    const folders = db
+      .listFolders(accountId)
+      .filter(({ syncCursor }) => syncCursor !== null)
+      .sort((one, other) => Number(other.role === "inbox") - Number(one.role === "inbox"));
+    for await (const { folder, uids } of provider.searchServer(folders, words, since)) {
       if (this.context.isStopped) return;
       const pending = new PendingChanges(db, folder);
       const missing = uids.filter(

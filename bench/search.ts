@@ -35,9 +35,9 @@ export async function run({ messages = 50_000 }: { messages?: number } = {}) {
       }
       return Math.round(percentile(times, 0.5));
     };
-    const idleMs = await openSome();
     // The first sync leaves some work behind.
     await pause(SETTLE_MS);
+    const idleMs = await openSome();
 
     // Only the text of one message has this number, 30 % down the mailbox.
     const query = `letter ${Math.round(messages * 0.7) + 1}`;

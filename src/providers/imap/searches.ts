@@ -10,7 +10,7 @@ import { fetchTraits } from "./envelopes";
 import { type ImapConnection, signOut } from "./imapConnection";
 import { uidSets } from "./uids";
 
-/** Without a full-text index, a server reads about this many messages in a second. */
+/** Few enough for the first results to come soon, and for a search to end soon after the user has left it. */
 const SEARCH_BATCH = 1000;
 
 export function listUids(

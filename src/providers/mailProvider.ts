@@ -99,11 +99,6 @@ export interface FolderPeek {
   messages: number | null;
 }
 
-export interface FolderMatches {
-  folder: Folder;
-  uids: number[];
-}
-
 /** Thrown instead of touching a UID that now belongs to another message. */
 export class MailboxRenumberedError extends Error {
   constructor(readonly uidValidity: number) {
@@ -151,8 +146,7 @@ export interface MailProvider {
   searchServer(
     folders: readonly Folder[],
     words: readonly string[],
-    since?: Date,
-  ): AsyncGenerator<FolderMatches>;
+  ): AsyncGenerator<{ folder: Folder; uids: number[] }>;
   /** Returns a function that stops watching. */
   watch(folder: Folder, onChange: () => void, options?: WatchOptions): Promise<() => void>;
   /** Drops the connection; the next call opens another. `onlyIfQuiet` spares one that is still receiving answers. */

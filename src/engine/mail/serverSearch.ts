@@ -1,5 +1,5 @@
 import type { Account } from "../../common/records/accounts";
-import { SEARCH_RESULTS_MAX, searchWords } from "../../core/mail/search";
+import { searchWords } from "../../core/mail/search";
 import type { EngineContext } from "../context";
 
 /** Servers look for the exact text, so "4711," wouldn't find "4711". */
@@ -16,14 +16,11 @@ export async function searchServers(context: EngineContext, query: string): Prom
   store.serverMatches = { query, ids };
   const words = searchWords(query).map((word) => word.replace(OUTER_PUNCTUATION, ""));
   if (words.length === 0) return [];
-  // Older mail wouldn't fit into a full list.
-  const end = store.search(query)[SEARCH_RESULTS_MAX - 1];
-  const since = end && new Date(end.date);
   const unsearchedIds: string[] = [];
 
   async function searchAccount({ id }: Account): Promise<void> {
     try {
-      for await (const found of context.worker(id).searchServer(words, since)) {
+      for await (const found of context.worker(id).searchServer(words)) {
         if (store.serverMatches.ids !== ids) return;
         for (const messageId of found) ids.add(messageId);
         if (found.length > 0) context.emit("messages:found", {});

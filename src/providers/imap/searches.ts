@@ -4,7 +4,7 @@ import type { UidFilter, UidListing } from "../../common/records/sync";
 import { parseHeaderFields } from "../../core/categories/headers";
 import { SEARCH_RESULTS_MAX } from "../../core/mail/search";
 import { withoutBrackets } from "../../core/mime/messageId";
-import { type FolderMatches, MailboxRenumberedError } from "../mailProvider";
+import { MailboxRenumberedError } from "../mailProvider";
 import { findClosestMatches, isSameMail, type ListedMail, type MailTraits } from "../mailTraits";
 import { fetchTraits } from "./envelopes";
 import { type ImapConnection, signOut } from "./imapConnection";
@@ -44,15 +44,14 @@ export async function* searchServer(
   connection: ImapConnection,
   folders: readonly Folder[],
   words: readonly string[],
-  since?: Date,
-): AsyncGenerator<FolderMatches> {
+) {
   const client = await connection.newClient();
   let failure: unknown = null;
   try {
     await client.connect();
     for (const folder of folders) {
       try {
-        yield* searchFolder(client, folder, words, since);
+        yield* searchFolder(client, folder, words);
       } catch (error) {
         if (!client.usable) throw error;
         failure ??= error;
@@ -64,12 +63,7 @@ export async function* searchServer(
   if (failure) throw failure;
 }
 
-async function* searchFolder(
-  client: ImapFlow,
-  folder: Folder,
-  words: readonly string[],
-  since?: Date,
-): AsyncGenerator<FolderMatches> {
+async function* searchFolder(client: ImapFlow, folder: Folder, words: readonly string[]) {
   const { exists, uidValidity } = await client.mailboxOpen(folder.remoteId, { readOnly: true });
   if ((Number(uidValidity) || null) !== folder.uidValidity)
     throw new MailboxRenumberedError(Number(uidValidity));
@@ -79,9 +73,8 @@ async function* searchFolder(
   let count = 0;
   for (let last = exists; last > 0 && count < SEARCH_RESULTS_MAX; last -= SEARCH_BATCH) {
     const seq = `${Math.max(1, last - SEARCH_BATCH + 1)}:${last}`;
-    // The library can't join several "or" with "and".
-    const wanted = { seq, ...(since && { sentSince: since }), not: { or: words.map(lacks) } };
-    const uids = await client.search(wanted, { uid: true });
+    // Nested, because the library can't join several "or" with "and".
+    const uids = await client.search({ seq, not: { or: words.map(lacks) } }, { uid: true });
     if (!uids) throw new Error(`The server refused to search ${folder.name}`);
     const newest = uids.reverse().slice(0, SEARCH_RESULTS_MAX - count);
     count += newest.length;

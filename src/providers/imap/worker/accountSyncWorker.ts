@@ -247,8 +247,8 @@ export class AccountSyncWorker {
     return this.replay.run();
   }
 
-  searchServer(words: readonly string[], since?: Date): AsyncGenerator<string[]> {
-    return this.remoteMail.search(words, since);
+  searchServer(words: readonly string[]): AsyncGenerator<string[]> {
+    return this.remoteMail.search(words);
   }
 
   /** Lists the UIDs in a folder on the server. */

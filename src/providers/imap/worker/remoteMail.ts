@@ -38,14 +38,14 @@ export class RemoteMail {
    * Searches all folders on the server, the inbox first, and stores what is missing here. Yields the local ids part by
    * part, even when there are none, so that the caller can stop.
    */
-  async *search(words: readonly string[], since?: Date): AsyncGenerator<string[]> {
+  async *search(words: readonly string[]): AsyncGenerator<string[]> {
     const { db, accountId, provider } = this.context;
     // Until a folder has been synced, any mail stored in it would make the mail above count as new.
     const folders = db
       .listFolders(accountId)
       .filter(({ syncCursor }) => syncCursor !== null)
       .sort((one, other) => Number(other.role === "inbox") - Number(one.role === "inbox"));
-    for await (const { folder, uids } of provider.searchServer(folders, words, since)) {
+    for await (const { folder, uids } of provider.searchServer(folders, words)) {
       if (this.context.isStopped) return;
       const pending = new PendingChanges(db, folder);
       const missing = uids.filter(

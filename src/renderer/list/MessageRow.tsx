@@ -13,16 +13,8 @@ import { useStore } from "../store/store";
 import { Checkbox } from "../ui/Checkbox";
 import { classes } from "../ui/classes";
 import { FirstLine, SecondLine, ThirdLine } from "./RowLines";
+import { rowActions } from "./rowActions";
 import { rowLook, rowTabIndex } from "./rowLook";
-
-/** A row's handlers. All rows share one object, so that they don't have to re-render. */
-export interface RowActions {
-  open(message: MessageSummary): void;
-  toggleSelected(id: string): void;
-  selectRange(id: string): void;
-  toggleStar(message: MessageSummary): void;
-  openMenu(id: string, x: number, y: number): void;
-}
 
 export interface MessageRowProps {
   message: MessageSummary;
@@ -33,11 +25,10 @@ export interface MessageRowProps {
   showCheck: boolean;
   /** The inbox tab that the row is marked with in the All tab. */
   tabTag: InboxCategory | null;
-  actions: RowActions;
 }
 
 export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
-  const { message, active, selected, showCheck, actions } = props;
+  const { message, active, selected, showCheck } = props;
   const t = useT();
   const account = useAccount(message.accountId);
   const settings = useStore((state) => state.settings);
@@ -47,9 +38,9 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const ring = people.isOutgoing ? null : trustRing(message, account, settings, knownSenders);
 
   const onClick = (event: MouseEvent) => {
-    if (event.shiftKey) actions.selectRange(message.id);
-    else if (event.ctrlKey || event.metaKey) actions.toggleSelected(message.id);
-    else actions.open(message);
+    if (event.shiftKey) rowActions.selectRange(message.id);
+    else if (event.ctrlKey || event.metaKey) rowActions.toggleSelected(message.id);
+    else rowActions.open(message);
   };
   const onDragStart = (event: DragEvent) => {
     const ids = selected ? useStore.getState().selectedIds : [message.id];
@@ -67,7 +58,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       onClick={onClick}
       onContextMenu={(event) => {
         event.preventDefault();
-        actions.openMenu(message.id, event.clientX, event.clientY);
+        rowActions.openMenu(message.id, event.clientX, event.clientY);
       }}
       onDragStart={onDragStart}
       className={classes(
@@ -83,8 +74,8 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
           data-tip={t("list.select")}
           onClick={(event) => {
             event.stopPropagation();
-            if (event.shiftKey) actions.selectRange(message.id);
-            else actions.toggleSelected(message.id);
+            if (event.shiftKey) rowActions.selectRange(message.id);
+            else rowActions.toggleSelected(message.id);
           }}
           className={
             selected || showCheck ? "" : "opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
@@ -97,21 +88,13 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
         <FirstLine {...props} people={people} look={look} />
         <SecondLine {...props} look={look} />
         <ThirdLine {...props} />
-        <StarButton message={message} active={active} onStar={actions.toggleStar} />
+        <StarButton message={message} active={active} />
       </div>
     </div>
   );
 });
 
-function StarButton({
-  message,
-  active,
-  onStar,
-}: {
-  message: MessageSummary;
-  active: boolean;
-  onStar: (message: MessageSummary) => void;
-}) {
+function StarButton({ message, active }: { message: MessageSummary; active: boolean }) {
   const t = useT();
   const { flagged } = message.flags;
   return (
@@ -123,7 +106,7 @@ function StarButton({
       data-tip={t("tool.star")}
       onClick={(event) => {
         event.stopPropagation();
-        onStar(message);
+        rowActions.toggleStar(message);
       }}
       className={classes(
         "absolute -right-1 bottom-0 grid size-5 place-items-center rounded-sm",

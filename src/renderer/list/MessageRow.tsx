@@ -14,7 +14,7 @@ import { Checkbox } from "../ui/Checkbox";
 import { classes } from "../ui/classes";
 import { FirstLine, SecondLine, ThirdLine } from "./RowLines";
 import { rowActions } from "./rowActions";
-import { rowLook, rowTabIndex } from "./rowLook";
+import { rowTabIndex } from "./rowLook";
 
 export interface MessageRowProps {
   message: MessageSummary;
@@ -34,7 +34,11 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const settings = useStore((state) => state.settings);
   const knownSenders = useStore((state) => state.knownSenders);
   const people = useRowPeople(message);
-  const look = rowLook({ unread: !message.flags.seen, active, selected });
+  const highlight = active
+    ? "bg-selected ring-2 ring-inset ring-accent/45"
+    : selected
+      ? "bg-accent/10"
+      : "hover:bg-hover";
   const ring = people.isOutgoing ? null : trustRing(message, account, settings, knownSenders);
 
   const onClick = (event: MouseEvent) => {
@@ -63,7 +67,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       onDragStart={onDragStart}
       className={classes(
         "group mx-1.5 flex items-start gap-2.5 rounded-lg pr-2 pl-1.5 py-(--row-pad)",
-        look.row,
+        highlight,
       )}
     >
       <div role="gridcell" className="flex h-15 w-9 shrink-0 flex-col-reverse items-center justify-between">
@@ -85,8 +89,8 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
         <Avatar address={people.avatar} seed={message.subject} size={32} ring={ring} className="mt-1" />
       </div>
       <div role="gridcell" className="relative min-w-0 flex-1">
-        <FirstLine {...props} people={people} look={look} />
-        <SecondLine {...props} look={look} />
+        <FirstLine {...props} people={people} />
+        <SecondLine {...props} />
         <ThirdLine {...props} />
         <StarButton message={message} active={active} />
       </div>

@@ -30,6 +30,7 @@ export interface MessageRowProps {
 export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const { message, active, selected, showCheck } = props;
   const t = useT();
+  const { selectRange, toggleSelect } = useStore.getState();
   const account = useAccount(message.accountId);
   const settings = useStore((state) => state.settings);
   const knownSenders = useStore((state) => state.knownSenders);
@@ -42,8 +43,8 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const ring = people.isOutgoing ? null : trustRing(message, account, settings, knownSenders);
 
   const onClick = (event: MouseEvent) => {
-    if (event.shiftKey) rowActions.selectRange(message.id);
-    else if (event.ctrlKey || event.metaKey) rowActions.toggleSelected(message.id);
+    if (event.shiftKey) selectRange(message.id);
+    else if (event.ctrlKey || event.metaKey) toggleSelect(message.id);
     else rowActions.open(message);
   };
   const onDragStart = (event: DragEvent) => {
@@ -78,8 +79,8 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
           data-tip={t("list.select")}
           onClick={(event) => {
             event.stopPropagation();
-            if (event.shiftKey) rowActions.selectRange(message.id);
-            else rowActions.toggleSelected(message.id);
+            if (event.shiftKey) selectRange(message.id);
+            else toggleSelect(message.id);
           }}
           className={
             selected || showCheck ? "" : "opacity-0 group-hover:opacity-100 focus-visible:opacity-100"

@@ -10,8 +10,6 @@ export const rowActions = {
     if (isOpenedForEditing(message, folders)) void editDraft(message.id);
     else setActive(message.id);
   },
-  toggleSelected: (id: string) => useStore.getState().toggleSelect(id),
-  selectRange: (id: string) => useStore.getState().selectRange(id),
   toggleStar: (message: MessageSummary) =>
     useStore.getState().act(message.flags.flagged ? "unstar" : "star", [message.id]),
   openMenu(id: string, x: number, y: number) {

@@ -4,7 +4,7 @@ import { useAccountLabels } from "../people/usePeople";
 import { shownRows } from "../store/loading";
 import { triState } from "../store/selection";
 import { useStore } from "../store/store";
-import { viewKey } from "../store/views";
+import { listKey } from "../store/views";
 import { listTitle } from "./listTitle";
 import { SelectAll } from "./SelectAll";
 import { SelectionBar } from "./SelectionBar";
@@ -18,7 +18,7 @@ const REFILL_MS = 600;
 function useRowCount(): string {
   const count = useStore((state) => shownRows(state).length);
   const hasMore = useStore((state) => state.hasMore) && count > 0;
-  const list = useStore(({ view, inboxTab }) => `${viewKey(view)} ${inboxTab}`);
+  const list = useStore(listKey);
   const [settled, settle] = useState({ count, list });
   useEffect(() => {
     const timer = setTimeout(() => settle({ count, list }), REFILL_MS);

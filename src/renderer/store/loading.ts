@@ -15,7 +15,7 @@ import { reuseUnchangedItems } from "./reuseUnchangedItems";
 import type { ViewState } from "./state";
 import type { GetStore, SetStore } from "./store";
 import { shownCategories, tabScope } from "./tabs";
-import { viewKey } from "./views";
+import { listKey } from "./views";
 import { lastNeededRow, refreshVisibleRows } from "./visibleRows";
 
 export interface LoadingActions {
@@ -54,7 +54,7 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
   let list: OpenList = { key: "", reads: new SerialQueue(), nextReload: null };
 
   async function loadMessages(): Promise<void> {
-    const key = `${viewKey(get().view)} ${get().inboxTab}`;
+    const key = listKey(get());
     if (key === list.key) return reload();
     const opened: OpenList = { key, reads: new SerialQueue(), nextReload: null };
     list = opened;

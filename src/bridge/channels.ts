@@ -3,6 +3,7 @@ import type { EventName } from "./contract";
 /** The contract's event names at run time. The page may listen only to these. */
 export const EVENT_CHANNELS = [
   "messages:changed",
+  "messages:found",
   "messages:plainOnly",
   "folders:changed",
   "sync:status",

@@ -142,7 +142,11 @@ export interface MailProvider {
   ): Promise<SmtpSendResult>;
   /** Asks for a folder's state without opening it. */
   peekFolder(folder: Folder): Promise<FolderPeek>;
-  searchServer(query: string, folder: Folder | null, limit: number): Promise<MessageEnvelope[]>;
+  /** Yields the mail that contains all the words, part by part. Throws at the end if a folder couldn't be searched. */
+  searchServer(
+    folders: readonly Folder[],
+    words: readonly string[],
+  ): AsyncGenerator<{ folder: Folder; uids: number[] }>;
   /** Returns a function that stops watching. */
   watch(folder: Folder, onChange: () => void, options?: WatchOptions): Promise<() => void>;
   /** Drops the connection; the next call opens another. `onlyIfQuiet` spares one that is still receiving answers. */

@@ -18,6 +18,11 @@ export interface MessagesRequests {
   findMoved(gone: MessageSummary): MessageSummary | null;
   thread(threadId: string, accountId: string, openedId: string): Conversation;
   search(query: string, accountId?: string): MessageSummary[];
+  /**
+   * Has the mail servers search, too, and ends their previous search. `search` then includes what they have found so far.
+   * Resolves at the end, to the accounts that weren't fully searched.
+   */
+  searchServers(query: string): string[];
   loadOlder(scope: OlderScope): OlderMailResult;
   /** Undoes a move that the program made by itself (`AutoMove`). */
   undoAuto(token: string): boolean;
@@ -34,6 +39,8 @@ export interface MessagesRequests {
 
 export interface MessagesEvents {
   "messages:changed": { accountId: string; folderId: string };
+  /** A mail server has found something. */
+  "messages:found": Record<string, never>;
   /** The message has made the window hang, and is shown without its formatting from now on. */
   "messages:plainOnly": { id: string };
   /** A change to mail failed on the server: a deletion, but also a move or new flags. */

@@ -15,6 +15,7 @@ import { applyFlags } from "./changeMail";
 import { changeChosenMail } from "./chosenMail";
 import { loadContentToRead } from "./content";
 import { findMoved } from "./movedMail";
+import { searchServers } from "./serverSearch";
 import { VirtualFolderCopies } from "./virtualFolderCopies";
 
 const READ_BATCH = 50;
@@ -57,6 +58,7 @@ export function messagesFeature(context: EngineContext, { localDrafts }: Letters
           store
             .search(query, accountId ? { accountId } : {})
             .map((message) => localDrafts.withDraftText(message)),
+        searchServers: (query) => searchServers(context, query),
         loadOlder: (scope) => older.load(scope),
 
         async setFlags(ids, patch, { undoable = true } = {}) {
@@ -147,7 +149,7 @@ class OlderMail {
   private async loadFolder({ id, accountId }: Folder, until: string | undefined): Promise<number> {
     const worker = this.context.workers.get(accountId);
     if (!worker || this.exhausted.has(id)) return 0;
-    const oldest = this.context.store.oldestMessageDate(id);
+    const oldest = this.context.store.completeSince(id);
     // `until` is the date of the last row in the list. The store still has older mail to show below it.
     if (until && oldest && oldest < until) return 0;
     const { pulled, exhausted } = await worker.loadOlder(id);

@@ -142,7 +142,13 @@ it("moves, finds and lists mail using what the server reports", async () => {
     "Subject: blue\r\nMessage-ID: <1@x>\r\n\r\nsky\r\n",
     "Subject: red\r\n\r\nrose\r\n",
   );
-  expect((await provider.searchServer("rose", inbox, 50)).map(({ subject }) => subject)).toEqual(["red"]);
+  const folder = { ...inbox, uidValidity: (await provider.listUids(inbox)).uidValidity };
+  for (const [words, uids] of [
+    [["ROSE", "red"], [2]],
+    [["rose", "blue"], []],
+  ] as const) {
+    expect(await Array.fromAsync(provider.searchServer([folder], words))).toEqual([{ folder, uids }]);
+  }
   expect(await provider.searchHeader(inbox, "Message-ID", "1@x")).toEqual(["1"]);
   await provider.setFlags(inbox, ["2", "2:moved:abc"], { seen: true, flagged: false });
   expect((await provider.listUids(inbox, { seen: false })).uids).toEqual([1]);

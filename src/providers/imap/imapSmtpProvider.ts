@@ -165,8 +165,8 @@ export class ImapSmtpProvider implements MailProvider {
     return searches.listUids(this.connection, folder, filter);
   }
 
-  searchServer(query: string, folder: Folder | null, limit: number) {
-    return searches.searchServer(this.connection, query, folder, limit);
+  searchServer(folders: readonly Folder[], words: readonly string[]) {
+    return searches.searchServer(this.connection, folders, words);
   }
 
   searchHeader(folder: Folder, name: string, value: string): Promise<string[]> {

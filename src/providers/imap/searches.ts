@@ -1,13 +1,17 @@
 import type { ImapFlow, SearchObject } from "imapflow";
 import type { Folder } from "../../common/records/accounts";
-import type { MessageEnvelope } from "../../common/records/messages";
 import type { UidFilter, UidListing } from "../../common/records/sync";
 import { parseHeaderFields } from "../../core/categories/headers";
+import { SEARCH_RESULTS_MAX } from "../../core/mail/search";
 import { withoutBrackets } from "../../core/mime/messageId";
+import { MailboxRenumberedError } from "../mailProvider";
 import { findClosestMatches, isSameMail, type ListedMail, type MailTraits } from "../mailTraits";
-import { fetchEnvelopes, fetchTraits } from "./envelopes";
-import type { ImapConnection } from "./imapConnection";
+import { fetchTraits } from "./envelopes";
+import { type ImapConnection, signOut } from "./imapConnection";
 import { uidSets } from "./uids";
+
+/** Few enough for the first results to come soon, and for a search to end soon after the user has left it. */
+const SEARCH_BATCH = 1000;
 
 export function listUids(
   connection: ImapConnection,
@@ -32,23 +36,50 @@ export function listUids(
   });
 }
 
-/** The newest messages whose subject, sender or body contains the text. */
-export async function searchServer(
+/**
+ * Finds mail that contains all the words, and yields its UIDs part by part, the newest first. This can take minutes, so
+ * it has a connection of its own, which it closes when the caller stops.
+ */
+export async function* searchServer(
   connection: ImapConnection,
-  query: string,
-  folder: Folder | null,
-  limit: number,
-): Promise<MessageEnvelope[]> {
-  if (!folder) return [];
-  return connection.withMailbox(
-    folder.remoteId,
-    async (client) => {
-      const wanted = { or: [{ subject: query }, { from: query }, { body: query }] };
-      const found = (await client.search(wanted, { uid: true })) || [];
-      return fetchEnvelopes(client, folder, found.sort((a, b) => b - a).slice(0, limit));
-    },
-    { fresh: true },
-  );
+  folders: readonly Folder[],
+  words: readonly string[],
+) {
+  const client = await connection.newClient();
+  let failure: unknown = null;
+  try {
+    await client.connect();
+    for (const folder of folders) {
+      try {
+        yield* searchFolder(client, folder, words);
+      } catch (error) {
+        if (!client.usable) throw error;
+        failure ??= error;
+      }
+    }
+  } finally {
+    void signOut(client);
+  }
+  if (failure) throw failure;
+}
+
+async function* searchFolder(client: ImapFlow, folder: Folder, words: readonly string[]) {
+  const { exists, uidValidity } = await client.mailboxOpen(folder.remoteId, { readOnly: true });
+  if ((Number(uidValidity) || null) !== folder.uidValidity)
+    throw new MailboxRenumberedError(Number(uidValidity));
+  const lacks = (word: string) => ({
+    not: { or: [{ subject: word }, { from: word }, { to: word }, { cc: word }, { body: word }] },
+  });
+  let count = 0;
+  for (let last = exists; last > 0 && count < SEARCH_RESULTS_MAX; last -= SEARCH_BATCH) {
+    const seq = `${Math.max(1, last - SEARCH_BATCH + 1)}:${last}`;
+    // Nested, because the library can't join several "or" with "and".
+    const uids = await client.search({ seq, not: { or: words.map(lacks) } }, { uid: true });
+    if (!uids) throw new Error(`The server refused to search ${folder.name}`);
+    const newest = uids.reverse().slice(0, SEARCH_RESULTS_MAX - count);
+    count += newest.length;
+    yield { folder, uids: newest };
+  }
 }
 
 /** Returns UIDs in ascending order. A refused search throws, so an empty result always means "not found". */

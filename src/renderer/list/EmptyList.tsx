@@ -2,21 +2,30 @@ import { Search, Sparkles, Tag } from "lucide-react";
 import type { ReactNode } from "react";
 import { useT } from "../i18n/useT";
 import { Peek } from "../mascot/Peek";
+import type { ViewState } from "../store/state";
 import { useStore } from "../store/store";
 import { tabKey } from "../store/tabs";
 import { EmptyIcon } from "../ui/EmptyIcon";
 import { useHasTabs } from "./useHasTabs";
+
+/** What an empty list of search results says. */
+export function noMatchesKey({ view, unsearchedIds }: ViewState) {
+  if (!unsearchedIds) return "list.searchingServers";
+  const isComplete = view.kind === "search" && unsearchedIds.length === 0;
+  return isComplete ? "list.noMatchesAnywhere" : "list.noMatches";
+}
 
 export function EmptyList() {
   const t = useT();
   const view = useStore((state) => state.view);
   const tab = useStore((state) => state.inboxTab);
   const tabbed = useHasTabs();
+  const noMatches = useStore(noMatchesKey);
 
   const reading = <Peek pose="reading" size={96} />;
   const states: Record<string, [ReactNode, string]> = {
-    search: [<EmptyIcon key="" icon={Search} />, t("list.noMatches")],
-    aisearch: [<EmptyIcon key="" icon={Search} />, t("list.noMatches")],
+    search: [<EmptyIcon key="" icon={Search} />, t(noMatches)],
+    aisearch: [<EmptyIcon key="" icon={Search} />, t(noMatches)],
     snoozed: [<Peek key="" pose="sleeping" size={96} />, t("list.noSnoozed")],
     priority: [<EmptyIcon key="" icon={Sparkles} />, t("ai.priorityEmpty")],
     label: [<EmptyIcon key="" icon={Tag} />, t("labels.empty")],

@@ -1,12 +1,10 @@
 import { type KeyboardEvent, useEffect, useMemo, useRef } from "react";
 import { useT } from "../i18n/useT";
 import { noteAiming } from "../store/aiming";
-import { isOnePane } from "../store/isOnePane";
 import { shownRows } from "../store/loading";
 import { useStore } from "../store/store";
 import { rowTabTag } from "../store/tabs";
 import { useFetchPreviews } from "../store/useFetchPreviews";
-import { isOpenedForEditing } from "../store/views";
 import { setVisibleRange } from "../store/visibleRows";
 import { classes } from "../ui/classes";
 import { ErrorBoundary } from "../ui/ErrorBoundary";
@@ -14,7 +12,8 @@ import { focusMessageList } from "../ui/focusMessageList";
 import { EmptyList } from "./EmptyList";
 import { ListEnd, useIsFirstSync } from "./ListEnd";
 import { listTitle } from "./listTitle";
-import { MessageRow, type RowActions } from "./MessageRow";
+import { MessageRow } from "./MessageRow";
+import { rowActions } from "./rowActions";
 import { useHasTabs } from "./useHasTabs";
 import { usePaging } from "./usePaging";
 import { useRowWindow } from "./useRowWindow";
@@ -22,26 +21,6 @@ import { useScrollPosition } from "./useScrollPosition";
 
 /** Three lines of text plus the row's vertical padding, by density. */
 const ROW_HEIGHT = { comfortable: 80, compact: 72 };
-
-const rowActions: RowActions = {
-  open(message) {
-    const { folders, editDraft, setActive } = useStore.getState();
-    if (isOpenedForEditing(message, folders)) void editDraft(message.id);
-    else setActive(message.id);
-  },
-  toggleSelected: (id) => useStore.getState().toggleSelect(id),
-  selectRange: (id) => useStore.getState().selectRange(id),
-  toggleStar: (message) => useStore.getState().act(message.flags.flagged ? "unstar" : "star", [message.id]),
-  openMenu(id, x, y) {
-    const state = useStore.getState();
-    const { selectedIds, clearSelection, setActive, openMenu } = state;
-    const inSelection = selectedIds.includes(id);
-    // If an open message would cover the list, opening the menu must not open the message.
-    if (!inSelection && isOnePane(state)) clearSelection();
-    else if (!inSelection) setActive(id);
-    openMenu({ ids: inSelection ? selectedIds : [id], x, y });
-  },
-};
 
 /** The menu key opens the menu at the open message's row, wherever the pointer is. */
 function onMenuKey(event: KeyboardEvent<HTMLElement>): void {
@@ -128,7 +107,6 @@ function Rows({ first, end, rowHeight }: { first: number; end: number; rowHeight
           selected={selected.has(message.id)}
           showCheck={selected.size > 0}
           tabTag={tabbed ? rowTabTag(message.category, inboxTab, settings) : null}
-          actions={rowActions}
         />
       </ErrorBoundary>
     </div>

@@ -1,9 +1,10 @@
 import { useEffect, useState } from "react";
 import { useT } from "../i18n/useT";
+import { useAccountLabels } from "../people/usePeople";
 import { shownRows } from "../store/loading";
 import { triState } from "../store/selection";
 import { useStore } from "../store/store";
-import { viewKey } from "../store/views";
+import { listKey } from "../store/views";
 import { listTitle } from "./listTitle";
 import { SelectAll } from "./SelectAll";
 import { SelectionBar } from "./SelectionBar";
@@ -17,7 +18,7 @@ const REFILL_MS = 600;
 function useRowCount(): string {
   const count = useStore((state) => shownRows(state).length);
   const hasMore = useStore((state) => state.hasMore) && count > 0;
-  const list = useStore(({ view, inboxTab }) => `${viewKey(view)} ${inboxTab}`);
+  const list = useStore(listKey);
   const [settled, settle] = useState({ count, list });
   useEffect(() => {
     const timer = setTimeout(() => settle({ count, list }), REFILL_MS);
@@ -25,6 +26,21 @@ function useRowCount(): string {
   }, [count, list]);
   if (!hasMore) return String(count);
   return `${settled.list === list ? Math.max(count, settled.count) : count}+`;
+}
+
+/** Whether servers are still looking for more results, or which accounts weren't fully searched. */
+function ServerSearchStatus() {
+  const t = useT();
+  const unsearchedIds = useStore((state) => state.unsearchedIds);
+  const labels = useAccountLabels();
+  if (unsearchedIds?.length === 0) return null;
+  const accounts = unsearchedIds?.map((id) => labels.get(id)).join(", ");
+  const text = accounts ? t("list.unsearched", { accounts }) : t("list.searchingServers");
+  return (
+    <span data-tip={text} className="ml-auto min-w-0 truncate pr-2 pl-3 text-xs text-muted">
+      {text}
+    </span>
+  );
 }
 
 /** The header above the rows: the view's name, or the tools for the selection. */
@@ -58,6 +74,7 @@ export function ListHeader() {
         <>
           <h2 className="min-w-0 truncate text-sm font-semibold">{listTitle(view, labels, t)}</h2>
           <span className="ml-1.5 text-xs text-muted tabular-nums">{rowCount}</span>
+          <ServerSearchStatus />
         </>
       )}
     </div>

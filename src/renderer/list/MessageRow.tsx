@@ -13,16 +13,8 @@ import { useStore } from "../store/store";
 import { Checkbox } from "../ui/Checkbox";
 import { classes } from "../ui/classes";
 import { FirstLine, SecondLine, ThirdLine } from "./RowLines";
-import { rowLook, rowTabIndex } from "./rowLook";
-
-/** A row's handlers. All rows share one object, so that they don't have to re-render. */
-export interface RowActions {
-  open(message: MessageSummary): void;
-  toggleSelected(id: string): void;
-  selectRange(id: string): void;
-  toggleStar(message: MessageSummary): void;
-  openMenu(id: string, x: number, y: number): void;
-}
+import { rowActions } from "./rowActions";
+import { rowTabIndex } from "./rowLook";
 
 export interface MessageRowProps {
   message: MessageSummary;
@@ -33,23 +25,27 @@ export interface MessageRowProps {
   showCheck: boolean;
   /** The inbox tab that the row is marked with in the All tab. */
   tabTag: InboxCategory | null;
-  actions: RowActions;
 }
 
 export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
-  const { message, active, selected, showCheck, actions } = props;
+  const { message, active, selected, showCheck } = props;
   const t = useT();
+  const { selectRange, toggleSelect } = useStore.getState();
   const account = useAccount(message.accountId);
   const settings = useStore((state) => state.settings);
   const knownSenders = useStore((state) => state.knownSenders);
   const people = useRowPeople(message);
-  const look = rowLook({ unread: !message.flags.seen, active, selected });
+  const highlight = active
+    ? "bg-selected ring-2 ring-inset ring-accent/45"
+    : selected
+      ? "bg-accent/10"
+      : "hover:bg-hover";
   const ring = people.isOutgoing ? null : trustRing(message, account, settings, knownSenders);
 
   const onClick = (event: MouseEvent) => {
-    if (event.shiftKey) actions.selectRange(message.id);
-    else if (event.ctrlKey || event.metaKey) actions.toggleSelected(message.id);
-    else actions.open(message);
+    if (event.shiftKey) selectRange(message.id);
+    else if (event.ctrlKey || event.metaKey) toggleSelect(message.id);
+    else rowActions.open(message);
   };
   const onDragStart = (event: DragEvent) => {
     const ids = selected ? useStore.getState().selectedIds : [message.id];
@@ -67,12 +63,12 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       onClick={onClick}
       onContextMenu={(event) => {
         event.preventDefault();
-        actions.openMenu(message.id, event.clientX, event.clientY);
+        rowActions.openMenu(message.id, event.clientX, event.clientY);
       }}
       onDragStart={onDragStart}
       className={classes(
         "group mx-1.5 flex items-start gap-2.5 rounded-lg pr-2 pl-1.5 py-(--row-pad)",
-        look.row,
+        highlight,
       )}
     >
       <div role="gridcell" className="flex h-15 w-9 shrink-0 flex-col-reverse items-center justify-between">
@@ -83,8 +79,8 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
           data-tip={t("list.select")}
           onClick={(event) => {
             event.stopPropagation();
-            if (event.shiftKey) actions.selectRange(message.id);
-            else actions.toggleSelected(message.id);
+            if (event.shiftKey) selectRange(message.id);
+            else toggleSelect(message.id);
           }}
           className={
             selected || showCheck ? "" : "opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
@@ -94,24 +90,16 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
         <Avatar address={people.avatar} seed={message.subject} size={32} ring={ring} className="mt-1" />
       </div>
       <div role="gridcell" className="relative min-w-0 flex-1">
-        <FirstLine {...props} people={people} look={look} />
-        <SecondLine {...props} look={look} />
+        <FirstLine {...props} people={people} />
+        <SecondLine {...props} />
         <ThirdLine {...props} />
-        <StarButton message={message} active={active} onStar={actions.toggleStar} />
+        <StarButton message={message} active={active} />
       </div>
     </div>
   );
 });
 
-function StarButton({
-  message,
-  active,
-  onStar,
-}: {
-  message: MessageSummary;
-  active: boolean;
-  onStar: (message: MessageSummary) => void;
-}) {
+function StarButton({ message, active }: { message: MessageSummary; active: boolean }) {
   const t = useT();
   const { flagged } = message.flags;
   return (
@@ -123,7 +111,7 @@ function StarButton({
       data-tip={t("tool.star")}
       onClick={(event) => {
         event.stopPropagation();
-        onStar(message);
+        rowActions.toggleStar(message);
       }}
       className={classes(
         "absolute -right-1 bottom-0 grid size-5 place-items-center rounded-sm",

@@ -18,13 +18,12 @@ import { DeliveredTrackingIcon, TrackingIcon } from "../tracking/TrackingIcon";
 import { Chip } from "../ui/Chip";
 import { classes } from "../ui/classes";
 import type { MessageRowProps } from "./MessageRow";
-import { PRIORITY_TONE, type RowLook, rowTabIndex } from "./rowLook";
+import { PRIORITY_TONE, rowInk, rowTabIndex } from "./rowLook";
 
 export function FirstLine({
   message,
   people,
-  look,
-}: MessageRowProps & { people: ReturnType<typeof useRowPeople>; look: RowLook }) {
+}: MessageRowProps & { people: ReturnType<typeof useRowPeople> }) {
   const t = useT();
   useDailyRerender();
   const account = useAccount(message.accountId);
@@ -34,7 +33,7 @@ export function FirstLine({
   const hasNoRecipients = people.isOutgoing && people.names.length === 0;
   return (
     <div className="flex items-center gap-1.5 leading-5">
-      {look.dot && (
+      {!message.flags.seen && (
         <span
           role="img"
           aria-label={t("list.markUnread")}
@@ -44,7 +43,10 @@ export function FirstLine({
       )}
       <span
         dir="auto"
-        className={classes("min-w-0 flex-1 truncate text-left", hasNoRecipients ? "text-muted" : look.sender)}
+        className={classes(
+          "min-w-0 flex-1 truncate text-left",
+          hasNoRecipients ? "text-muted" : rowInk(message),
+        )}
       >
         {peopleText(people, t)}
       </span>
@@ -79,7 +81,13 @@ export function FirstLine({
           </Chip>
         )
       )}
-      <time dateTime={message.date} className={classes("shrink-0 text-xs tabular-nums", look.date)}>
+      <time
+        dateTime={message.date}
+        className={classes(
+          "shrink-0 text-xs tabular-nums",
+          message.flags.seen ? "text-muted" : rowInk(message),
+        )}
+      >
         {listDate(message.date)}
       </time>
     </div>
@@ -95,14 +103,14 @@ function trashOrSpamKey(message: MessageSummary, { view, folders }: ViewState) {
   return role && isTrashOrSpam(role) && viewRole(view, folders) !== role ? (`folder.${role}` as const) : null;
 }
 
-export function SecondLine({ message, active, tabTag, look }: MessageRowProps & { look: RowLook }) {
+export function SecondLine({ message, active, tabTag }: MessageRowProps) {
   const t = useT();
   const labels = useStore((state) => state.labels).filter(({ id }) => message.labels.includes(id));
   const trashOrSpam = useStore((state) => trashOrSpamKey(message, state));
   const { aiLabel } = message;
   return (
     <div className="flex items-center gap-1.5 text-sm leading-5">
-      <span dir="auto" className={classes("min-w-0 flex-1 truncate text-left", look.subject)}>
+      <span dir="auto" className={classes("min-w-0 flex-1 truncate text-left", rowInk(message))}>
         {message.subject || t("common.noSubject")}
       </span>
       <span className="flex max-w-[55%] min-w-0 items-center gap-1.5 overflow-hidden">

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef } from "react";
 import type { ViewState } from "../store/state";
 import { useStore } from "../store/store";
-import { viewKey } from "../store/views";
+import { listKey } from "../store/views";
 import { useIsFirstSync } from "./ListEnd";
 
 /** The distance from the end, in pixels, at which older mail is loaded. */
@@ -32,16 +32,16 @@ export function usePaging(scroller: React.RefObject<HTMLElement | null>): void {
   const older = useStore((state) => state.olderMailState);
   const isEmpty = useStore(isWithoutMail);
   const isFirstSync = useIsFirstSync();
-  const listKey = useStore(({ view, inboxTab }) => `${viewKey(view)} ${inboxTab}`);
+  const key = useStore(listKey);
   /** The list that has had its load without a scroll. */
   const autoLoadedList = useRef("");
 
   const loadNearEnd = useCallback(() => {
     const { olderMailState, listLoading, loadMore } = useStore.getState();
     if (olderMailState === "error" || listLoading || !isNearEnd(scroller.current)) return;
-    autoLoadedList.current = listKey;
+    autoLoadedList.current = key;
     void loadMore();
-  }, [scroller, listKey]);
+  }, [scroller, key]);
 
   useEffect(() => {
     const element = scroller.current!;
@@ -56,9 +56,9 @@ export function usePaging(scroller: React.RefObject<HTMLElement | null>): void {
 
   useEffect(() => {
     const mayHaveOlder = count > 0 || (isEmpty && !isFirstSync);
-    const wasAutoLoaded = autoLoadedList.current === listKey;
+    const wasAutoLoaded = autoLoadedList.current === key;
     if (mayHaveOlder && !wasAutoLoaded && !loading && hasMore && older !== "error") loadNearEnd();
-  }, [count, isEmpty, isFirstSync, loading, hasMore, older, listKey, loadNearEnd]);
+  }, [count, isEmpty, isFirstSync, loading, hasMore, older, key, loadNearEnd]);
 }
 
 function isNearEnd(element: HTMLElement | null): boolean {

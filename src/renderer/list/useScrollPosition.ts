@@ -3,6 +3,7 @@ import type { MessageSummary } from "../../common/records/messages";
 import { isOnePane } from "../store/isOnePane";
 import { shownRows } from "../store/loading";
 import { useStore } from "../store/store";
+import { isSearch } from "../store/views";
 
 /** What the list showed, and how far it was scrolled, when another screen last replaced it. */
 let savedPosition: { shown: ListState; scrollTop: number } | null = null;
@@ -39,7 +40,11 @@ export function useScrollPosition(scroller: React.RefObject<HTMLElement | null>,
       element.scrollTop = 0;
       return;
     }
-    if (before.messages !== messages) keepTopRow(element, rowHeight, before.messages, messages);
+    if (before.messages !== messages) {
+      const isInUse = activeId !== null || useStore.getState().selectedIds.length > 0;
+      const showsStart = !(isInUse && isSearch(listState.view));
+      keepTopRow(element, rowHeight, before.messages, messages, showsStart);
+    }
     if (before.activeId !== activeId || before.layout !== listState.layout) {
       const wasCovered = activeId === null && isOnePane(useStore.getState());
       const idToShow = wasCovered ? before.activeId : activeId;
@@ -56,18 +61,22 @@ export function useScrollPosition(scroller: React.RefObject<HTMLElement | null>,
   }, [scroller]);
 }
 
-/** Keeps the top row in place, unless the user is at the start of the list, where new mail should show. */
+/**
+ * Keeps the top row in place. At the start of the list, new mail should show instead, but further search results
+ * must not push away what the user has opened or selected.
+ */
 function keepTopRow(
   element: HTMLElement,
   rowHeight: number,
   before: readonly MessageSummary[],
   messages: readonly MessageSummary[],
+  showsStart: boolean,
 ): void {
   const top = Math.floor(element.scrollTop / rowHeight);
   const id = before[top]?.id;
   const newIndex = messages[top]?.id === id ? top : messages.findIndex((message) => message.id === id);
   if (newIndex < 0 || newIndex === top) return;
-  element.scrollTop = top === 0 ? 0 : element.scrollTop + (newIndex - top) * rowHeight;
+  element.scrollTop = top === 0 && showsStart ? 0 : element.scrollTop + (newIndex - top) * rowHeight;
 }
 
 /** Scrolls just far enough to show the whole row. */

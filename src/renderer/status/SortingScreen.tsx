@@ -1,8 +1,7 @@
 import { Inbox } from "lucide-react";
 import { useEffect, useState } from "react";
-import { intlTag } from "../../common/i18n/translator";
 import { formatNumber } from "../format/numbers";
-import { useLocale, useT } from "../i18n/useT";
+import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { sortSummary } from "../store/tabs";
 import { Button } from "../ui/Button";
@@ -17,7 +16,6 @@ const QUICK_MS = 1500;
 /** Shows the one-time sorting of an account's mail in the foreground. */
 export function SortingScreen() {
   const t = useT();
-  const tag = intlTag(useLocale());
   const sorting = useStore((state) => state.sorting);
   const settings = useStore((state) => state.settings);
   const { sortingAck } = useStore.getState();
@@ -31,7 +29,7 @@ export function SortingScreen() {
     if (!wanted) return setTakesLong(false);
     if (finished) {
       if (takesLong) return;
-      useStore.getState().showToast(sortSummary(sorting.summary!, settings, t, tag));
+      useStore.getState().showToast(sortSummary(sorting.summary!, settings));
       void sortingAck();
       return;
     }
@@ -57,7 +55,7 @@ export function SortingScreen() {
         {t(finished ? "sorting.doneTitle" : "sorting.title")}
       </ModalTitle>
       <p className="text-sm text-pretty text-muted">
-        {sorting.summary && finished ? sortSummary(sorting.summary, settings, t, tag) : t("sorting.body")}
+        {sorting.summary && finished ? sortSummary(sorting.summary, settings) : t("sorting.body")}
       </p>
       <div className="w-full pt-3">
         <ProgressBar value={pct} label={t("sorting.title")} className="h-1.5" />

@@ -1,7 +1,6 @@
-import { intlTag } from "../../common/i18n/translator";
 import type { SortingState } from "../../common/records/categories";
 import { formatNumber } from "../format/numbers";
-import { currentLocale, t } from "../i18n/t";
+import { t } from "../i18n/t";
 import { createAutoMoveHandler } from "./movedMail";
 import { reportAction } from "./notices";
 import { showWokenNotice } from "./snoozing";
@@ -67,7 +66,7 @@ export function handleSortingState(state: SortingState, set: SetStore, get: GetS
   const wasAnnounced = before?.phase === "done" && before.summary !== null;
   if (!state.summary || state.screen || wasAnnounced) return;
   if (state.summary.total > 0) {
-    get().showToast(sortSummary(state.summary, get().settings, t, intlTag(currentLocale())));
+    get().showToast(sortSummary(state.summary, get().settings));
   }
   void mail.sorting.ack();
 }

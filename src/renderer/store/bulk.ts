@@ -6,7 +6,7 @@ import { createUndoNotice, LONG_UNDO_MS } from "./notices";
 import type { ForeverRequest, MailView } from "./state";
 import type { GetStore, SetStore, Store } from "./store";
 import { shownCategories, tabKey, tabScope } from "./tabs";
-import { findFolder, folderLabel, spansFolders, viewKey, viewRole } from "./views";
+import { findFolder, folderLabel, listKey, spansFolders, viewRole } from "./views";
 
 export interface BulkActions {
   /** Counts the messages in the view, for the offer to select them all. */
@@ -74,7 +74,7 @@ export function bulkActions(set: SetStore, get: GetStore): BulkActions {
   const doneTexts = new Map<string, string>();
   const finishedJobIds = new Set<string>();
 
-  const countKey = () => `${viewKey(get().view)} ${get().inboxTab} ${get().messages.length}`;
+  const countKey = () => `${listKey(get())} ${get().messages.length}`;
 
   function leavesView(op: BulkOp): boolean {
     const { view, folders } = get();

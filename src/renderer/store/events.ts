@@ -9,11 +9,14 @@ import type { GetStore, SetStore } from "./store";
 
 /** Keeps the store up to date with the core's events for the lifetime of the page. */
 export function subscribeToCore(set: SetStore, get: GetStore): void {
-  const reloadListSoon = debounced(() => {
+  const reloadList = () => {
     // If new mail pushed the rows down now, the user's click would hit another one.
     if (isAiming()) reloadListSoon();
     else void get().loadMessages();
-  });
+  };
+  const reloadListSoon = debounced(reloadList);
+  // Not debounced: the servers may go on finding more for a minute.
+  mail.on("messages:found", reloadList);
   subscribeToMailbox(set, get, reloadListSoon);
   subscribeToSending(set, get);
   subscribeToQuit();

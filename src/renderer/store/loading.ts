@@ -15,7 +15,7 @@ import { reuseUnchangedItems } from "./reuseUnchangedItems";
 import type { ViewState } from "./state";
 import type { GetStore, SetStore } from "./store";
 import { shownCategories, tabScope } from "./tabs";
-import { viewKey } from "./views";
+import { listKey } from "./views";
 import { lastNeededRow, refreshVisibleRows } from "./visibleRows";
 
 export interface LoadingActions {
@@ -54,7 +54,7 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
   let list: OpenList = { key: "", reads: new SerialQueue(), nextReload: null };
 
   async function loadMessages(): Promise<void> {
-    const key = `${viewKey(get().view)} ${get().inboxTab}`;
+    const key = listKey(get());
     if (key === list.key) return reload();
     const opened: OpenList = { key, reads: new SerialQueue(), nextReload: null };
     list = opened;
@@ -82,7 +82,8 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
 
   /** Reads the visible rows first, then the whole list. */
   async function readRows(isCurrent: () => boolean): Promise<void> {
-    const startedAt = Date.now();
+    // What the user has filed or deleted still matches a search, but must not come back with the next results.
+    const startedAt = get().view.kind === "search" ? 0 : Date.now();
     await refreshVisibleRows(set, get, isCurrent);
     if (!isCurrent()) return;
     const listed = pagedRows(get());

@@ -9,8 +9,6 @@ import { tabKey, tabOf, tabScope } from "./tabs";
 import { findFolder, folderLabel } from "./views";
 
 const BATCH_MS = 600;
-const POLL_MS = 100;
-const POLLS_MAX = 20;
 
 type MovedItem = AutoMove["items"][number];
 
@@ -38,19 +36,15 @@ export function alwaysFileAction(
   };
 }
 
-/** Shows a tab of the inbox and opens a message there as soon as it is listed. */
+/** Shows a tab of the inbox and opens a message there, if it is listed. */
 async function openInTab(tab: InboxCategory, id: string, get: GetStore): Promise<void> {
   // `tabScope` is null for a view without inbox tabs.
   if (!tabScope(get().view, get().folders)) get().setView(UNIFIED_INBOX);
   get().setInboxTab(tab);
-  for (let poll = 0; poll < POLLS_MAX; poll++) {
-    await new Promise((resolve) => setTimeout(resolve, POLL_MS));
-    // The next key would hit this message in place of the one that the user has opened meanwhile.
-    if (get().activeId !== null) return;
-    if (!get().messages.some((row) => row.id === id)) continue;
-    get().setActive(id);
-    return;
-  }
+  await get().loadMessages().catch(get().showFailure);
+  const { activeId, messages, setActive } = get();
+  // The next key would hit this message in place of the one that the user has opened meanwhile.
+  if (activeId === null && messages.some((row) => row.id === id)) setActive(id);
 }
 
 /** A message that was moved elsewhere stays listed while it is open. After that, this notice says where it went. */

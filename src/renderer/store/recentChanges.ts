@@ -1,7 +1,7 @@
 import type { MessageSummary } from "../../common/records/messages";
 import type { MessageFlagPatch } from "../../common/records/requests";
 
-const REMEMBERED_MS = 60_000;
+const REMEMBERED_MS = 600_000;
 
 interface Change {
   at: number;
@@ -34,7 +34,7 @@ export function withChangesSince(time: number, rows: readonly MessageSummary[]):
   });
 }
 
-/** Called after a refused action, so that its rows can come back immediately. */
+/** Called after a refused action, and before Undo or a new search, so that rows can come back immediately. */
 export function forgetChanges(): void {
   changes.clear();
 }

@@ -114,6 +114,8 @@ export interface ViewState {
    */
   trackedByMessageId: ReadonlyMap<string, TrackedMessage>;
   searchQuery: string;
+  /** The accounts whose servers couldn't be fully searched; null while they are still being searched. */
+  unsearchedIds: string[] | null;
   /** Whether the account setup is open. */
   showWizard: boolean;
   featureRequestOpen: boolean;
@@ -191,6 +193,7 @@ export function initialState(): ViewState {
     knownSenders: new Set(),
     trackedByMessageId: new Map(),
     searchQuery: "",
+    unsearchedIds: [],
     showWizard: false,
     featureRequestOpen: false,
     inboxTab: "primary",

@@ -9,8 +9,8 @@ import {
 import type { MessageSummary } from "../../common/records/messages";
 import type { CategoryScope } from "../../common/records/requests";
 import type { AppSettings } from "../../common/records/settings";
-import { translate as inLanguage } from "../i18n/t";
-import type { Translate } from "../i18n/useT";
+import { formatNumber } from "../format/numbers";
+import { t } from "../i18n/t";
 import type { InboxTab, MailView, ViewState } from "./state";
 
 type Settings = Pick<AppSettings, "inbox"> | null | undefined;
@@ -90,26 +90,18 @@ export function rowTabTag(
   return tab === "primary" ? null : tab;
 }
 
-const english: Translate = (key, ...values) => inLanguage("en", key, ...values);
-
 /** One sentence about a finished first sorting. */
-export function sortSummary(
-  summary: NonNullable<SortingState["summary"]>,
-  settings: Settings,
-  translate: Translate = english,
-  tag = "en-US",
-): string {
-  const formatCount = (n: number) => n.toLocaleString(tag);
+export function sortSummary(summary: NonNullable<SortingState["summary"]>, settings: Settings): string {
   const counts = new Map<InboxCategory, number>();
   for (const category of INBOX_CATEGORIES) {
     const tab = tabOf(category, settings);
     counts.set(tab, (counts.get(tab) ?? 0) + (summary.counts[category] ?? 0));
   }
   const parts = INBOX_CATEGORIES.filter((tab) => (counts.get(tab) ?? 0) > 0).map((tab) =>
-    translate("sorting.summaryPart", { n: formatCount(counts.get(tab)!), tab: translate(tabKey(tab)) }),
+    t("sorting.summaryPart", { n: formatNumber(counts.get(tab)!), tab: t(tabKey(tab)) }),
   );
-  const n = formatCount(summary.total);
+  const n = formatNumber(summary.total);
   return settings?.inbox.tabs && parts.length > 0
-    ? translate("sorting.summary", { n, parts: parts.join(", ") })
-    : translate("sorting.summaryPlain", { n });
+    ? t("sorting.summary", { n, parts: parts.join(", ") })
+    : t("sorting.summaryPlain", { n });
 }

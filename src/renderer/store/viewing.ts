@@ -1,3 +1,4 @@
+import { forgetChanges } from "./recentChanges";
 import { FRESH_LIST, type InboxTab, type MailView, UNIFIED_INBOX } from "./state";
 import type { GetStore, SetStore } from "./store";
 import { isSearch } from "./views";
@@ -10,13 +11,23 @@ export interface ViewingActions {
 }
 
 export function viewingActions(set: SetStore, get: GetStore): ViewingActions {
+  /** The results join those of the core's own search. Leaving them ends it. */
+  async function searchServers(view: MailView): Promise<void> {
+    const query = view.kind === "search" ? view.query : "";
+    set({ unsearchedIds: query ? null : [] });
+    const unsearchedIds = await mail.messages.searchServers(query);
+    if (get().view === view) set({ unsearchedIds });
+  }
+
   return {
     setView(view) {
       get().releaseKept();
+      const { view: previous } = get();
       // If the query stayed in the search field, it would seem to filter the folder too.
       const searchQuery = isSearch(view) ? get().searchQuery : "";
       set({ ...FRESH_LIST, view, searchQuery, route: "mail", inboxTab: "primary" });
       get().loadMessages().catch(get().showFailure);
+      if (view.kind === "search" || previous.kind === "search") searchServers(view).catch(get().showFailure);
     },
 
     setInboxTab(tab) {
@@ -27,6 +38,7 @@ export function viewingActions(set: SetStore, get: GetStore): ViewingActions {
 
     runSearch() {
       const query = get().searchQuery.trim();
+      forgetChanges();
       get().setView(query ? { kind: "search", query } : UNIFIED_INBOX);
     },
   };

@@ -7,11 +7,15 @@ import type { MailView, ViewState } from "./state";
 type Folders = Record<string, Folder[]>;
 
 /** A key that is the same for views whose fields are equal. */
-export function viewKey(view: MailView): string {
+function viewKey(view: MailView): string {
   return JSON.stringify(view, (_, value) =>
     value && typeof value === "object" ? Object.fromEntries(Object.entries(value).sort()) : value,
   );
 }
+
+/** The same for a view and its inbox tab. */
+export const listKey = ({ view, inboxTab }: Pick<ViewState, "view" | "inboxTab">) =>
+  `${viewKey(view)} ${inboxTab}`;
 
 export function sameView(a: MailView, b: MailView): boolean {
   return viewKey(a) === viewKey(b);

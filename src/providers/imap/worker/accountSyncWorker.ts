@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Account, Folder } from "../../../common/records/accounts";
 import type { HeaderMap } from "../../../common/records/categories";
-import type { MessageBody, MessageSummary } from "../../../common/records/messages";
+import type { MessageBody } from "../../../common/records/messages";
 import type { CapabilityFlags, UidFilter, UidListing } from "../../../common/records/sync";
 import { nowIso } from "../../../core/ids";
 import type { MailDb } from "../../../core/mailDb";
@@ -28,7 +28,6 @@ import {
 } from "./workerContext";
 
 const OLDER_BATCH = 100;
-const SEARCH_RESULTS_MAX = 50;
 const STOP_TIMEOUT_MS = 10_000;
 const HEAD_START_MS = 2000;
 /** If a pass takes longer, the inbox is checked again at its end. */
@@ -248,8 +247,8 @@ export class AccountSyncWorker {
     return this.replay.run();
   }
 
-  searchServer(query: string, folderId?: string, limit = SEARCH_RESULTS_MAX): Promise<MessageSummary[]> {
-    return this.remoteMail.search(query, folderId, limit);
+  searchServer(words: readonly string[]): AsyncGenerator<string[]> {
+    return this.remoteMail.search(words);
   }
 
   /** Lists the UIDs in a folder on the server. */

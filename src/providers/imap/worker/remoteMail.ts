@@ -1,5 +1,4 @@
 import type { HeaderMap } from "../../../common/records/categories";
-import type { MessageSummary } from "../../../common/records/messages";
 import type { UidFilter, UidListing } from "../../../common/records/sync";
 import { MailboxRenumberedError } from "../../mailProvider";
 import { isNewSinceSync } from "../cursor";
@@ -19,7 +18,7 @@ export class RemoteMail {
     if (!folder) return { pulled: 0, exhausted: true };
     const stored = await db.listRemoteIds(folderId);
     const known = new Set([...stored.keys(), ...new PendingChanges(db, folder).movedOutUids]);
-    const beforeDate = db.oldestMessageDate(folderId) ?? new Date().toISOString();
+    const beforeDate = this.completeSince(folderId);
     await provider.connect();
     const older = await provider.backfill(folder, { beforeDate, limit, known });
     await assignUidsFrom(this.context, folder, older.envelopes);
@@ -28,31 +27,47 @@ export class RemoteMail {
     );
     if (envelopes.length > 0) {
       await storeFetched(this.context, folder, envelopes);
+      const oldest = [beforeDate, ...envelopes.map(({ date }) => date)].sort()[0]!;
+      db.setCompleteSince(folderId, oldest);
       this.context.recountAndNotify(folder);
     }
     return { pulled: envelopes.length, exhausted: older.exhausted };
   }
 
-  /** Searches one folder, or the inbox, and stores the results. */
-  async search(query: string, folderId: string | undefined, limit: number): Promise<MessageSummary[]> {
-    const { db, provider } = this.context;
-    const folder = folderId ? db.getFolder(folderId) : this.context.folder("inbox");
-    await provider.connect();
-    const found = await provider.searchServer(query, folder, limit);
-    if (!folder || found.length === 0) return [];
-    await assignUidsFrom(this.context, folder, found);
-    const pending = new PendingChanges(db, folder);
-    const envelopes = found
-      .filter(
-        (envelope) =>
-          !pending.matchesMovedOutMail(envelope) && !isNewSinceSync(folder, Number(envelope.remoteId)),
-      )
-      .map((envelope) => {
-        const id = db.findIdByRemoteId(folder.id, envelope.remoteId) ?? envelope.id;
-        return { ...envelope, id, flags: pending.withLocalFlags(id, envelope.flags) };
-      });
-    await storeFetched(this.context, folder, envelopes);
-    return db.getMessages(envelopes.map(({ id }) => id));
+  /**
+   * Searches all folders on the server, the inbox first, and stores what is missing here. Yields the local ids part by
+   * part, even when there are none, so that the caller can stop.
+   */
+  async *search(words: readonly string[]): AsyncGenerator<string[]> {
+    const { db, accountId, provider } = this.context;
+    // Until a folder has been synced, any mail stored in it would make the mail above count as new.
+    const folders = db
+      .listFolders(accountId)
+      .filter(({ syncCursor }) => syncCursor !== null)
+      .sort((one, other) => Number(other.role === "inbox") - Number(one.role === "inbox"));
+    for await (const { folder, uids } of provider.searchServer(folders, words)) {
+      if (this.context.isStopped) return;
+      const pending = new PendingChanges(db, folder);
+      const missing = uids.filter(
+        (uid) => !isNewSinceSync(folder, uid) && pending.rowIdWithUid(String(uid)) === null,
+      );
+      if (missing.length > 0) {
+        // These may be much older than the rest, and `loadOlder` must still continue from there.
+        db.setCompleteSince(folder.id, this.completeSince(folder.id));
+        await this.download(folder.id, missing, folder.uidValidity);
+        this.context.recountAndNotify(folder);
+      }
+      yield this.storedIds(folder.id, uids);
+    }
+  }
+
+  private completeSince(folderId: string): string {
+    return this.context.db.completeSince(folderId) ?? new Date().toISOString();
+  }
+
+  private storedIds(folderId: string, uids: readonly number[]): string[] {
+    const { db } = this.context;
+    return uids.map((uid) => db.findIdByRemoteId(folderId, String(uid))).filter((id) => id !== null);
   }
 
   async fetchHeaders(folderId: string, remoteIds: string[]): Promise<Map<string, HeaderMap>> {
@@ -87,6 +102,6 @@ export class RemoteMail {
     const uidValidityNow = db.getFolder(folderId)?.uidValidity;
     if (uidValidityNow && uidValidityNow !== folder.uidValidity)
       throw new MailboxRenumberedError(uidValidityNow);
-    return uids.map((uid) => db.findIdByRemoteId(folderId, String(uid))).filter((id) => id !== null);
+    return this.storedIds(folderId, uids);
   }
 }

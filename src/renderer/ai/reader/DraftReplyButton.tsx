@@ -66,10 +66,11 @@ function ReplyButton({ active, latest }: { active: MessageSummary; latest: Messa
     setError(null);
     const { accountId } = active;
     try {
+      const mode = useStore.getState().settings?.defaultReplyAll ? "replyAll" : "reply";
       // Request both at once: the app may be locked by the time a later request is made.
       const [{ text }, quotedReply] = await Promise.all([
         mail.ai.draft({ accountId, messageId: latest.id, instruction: INSTRUCTION }),
-        mail.compose.quoteFor(latest.id, "reply"),
+        mail.compose.quoteFor(latest.id, mode),
       ]);
       const letter = {
         ...quotedReply,

@@ -44,11 +44,19 @@ export function extractJson(text: string): unknown {
     whole.slice(whole.indexOf(open), whole.lastIndexOf(close) + 1);
   const candidates = [fenced(whole), whole, between("{", "}"), between("[", "]")];
   for (const candidate of candidates) {
-    const value = candidate ? tryParseJson(candidate) : undefined;
+    const value = candidate ? tryParseJson(repairJson(candidate)) : undefined;
     if (value !== undefined) return value;
   }
   throw new AiError("invalid", "The model did not return valid JSON.");
 }
+
+/** Many models break the lines of a text, or put a comma behind the last entry of a list. */
+const repairJson = (json: string) =>
+  json
+    .replace(/"(?:[^"\\]|\\.)*"/gs, (text) =>
+      text.replace(/\s/g, (space) => JSON.stringify(space).slice(1, -1)),
+    )
+    .replace(/,(?=\s*[}\]])/g, "");
 
 function fenced(text: string): string | undefined {
   const [, inside] = text.split("```", 2);
@@ -92,7 +100,6 @@ const Label = z.object({
     .catch(0.5)
     .transform((value) => Math.min(Math.max(value, 0), 1)),
 });
-const Labels = z.object({ labels: z.array(z.unknown()).catch([]) });
 
 /** Reads the labels that a model gave to the messages with these ids. */
 export function parseClassify(text: string, ids: readonly string[]): LabelledMessage[] {
@@ -102,7 +109,9 @@ export function parseClassify(text: string, ids: readonly string[]): LabelledMes
     const label = word.startsWith("needs") ? "needs_reply" : (word as PriorityLabel);
     return [{ id: ids[0]!, label, confidence: GUESSED_CONFIDENCE }];
   }
-  const { labels: entries } = readAnswer(Labels, text);
+  // Some models leave out the object around the list, or the list around a single label.
+  const answer = extractJson(text) as { labels?: unknown } | null;
+  const entries = [answer?.labels ?? answer].flat();
   const labelled = entries.map((entry) => Label.safeParse(entry)).flatMap(({ data }) => data ?? []);
   const wanted = new Set(ids);
   const named = labelled.filter(({ id }) => wanted.delete(id));

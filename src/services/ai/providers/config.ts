@@ -1,4 +1,5 @@
 import type { AiKeySettings } from "../../../common/records/settings";
+import { MINUTE_MS } from "../../../common/time";
 import { AiError } from "../aiError";
 import type { AiRequest } from "../provider";
 import { providerInfo } from "./catalog";
@@ -9,13 +10,11 @@ export interface ProviderConfig {
   model?: string;
   baseUrl?: string;
   embedModel?: string;
-  /** Overrides the default timeout for an answer. */
-  timeoutMs?: number;
-  /** The service accepts a setting that turns thinking off, and all its models support it. */
-  noThinking?: boolean;
 }
 
 const CHAT_TIMEOUT_MS = 90_000;
+/** For the user's own computers. They may write only a few words a second. */
+const OWN_SERVER_TIMEOUT_MS = 20 * MINUTE_MS;
 export const EMBED_TIMEOUT_MS = 60_000;
 export const MODEL_LIST_OPTIONS = { timeoutMs: 20_000, retries: 1 };
 const ANSWER_TOKENS = 2048;
@@ -27,7 +26,6 @@ export function resolveProviderSettings({
   model,
   baseUrl,
   embedModel,
-  timeoutMs,
 }: ProviderConfig) {
   const info = providerInfo(provider);
   const vendor = provider === "gemini" ? "Gemini" : provider === "anthropic" ? "Anthropic" : "OpenAI";
@@ -35,13 +33,15 @@ export function resolveProviderSettings({
   // A header can't hold other characters, and the error about it would show the key.
   if (!/^[\x21-\x7e]*$/.test(apiKey)) throw new AiError("auth", `${vendor} API key is not valid.`);
   const standard = model || info.defaultModel;
+  const address = baseUrl || info.defaultBaseUrl;
   return {
     apiKey,
     label: provider === "custom" ? "AI endpoint" : vendor,
-    baseUrl: baseUrl || info.defaultBaseUrl,
+    baseUrl: address,
     model: standard,
     embedModel: embedModel || info.embedModel,
-    timeoutMs: timeoutMs ?? CHAT_TIMEOUT_MS,
+    // Services on the internet encrypt their connections.
+    timeoutMs: /^http:/i.test(address) ? OWN_SERVER_TIMEOUT_MS : CHAT_TIMEOUT_MS,
     modelFor: ({ tier }: Pick<AiRequest, "tier">) =>
       tier === "cheap" ? info.cheapModel || standard : standard,
   };

@@ -188,6 +188,12 @@ describe("a conversation", () => {
     ["keeps its own empty lines", "hi\none\n\nann", "Hi\n\nOne\n\nAnn", "Hi\nOne\n\nAnn"],
     ["may get other lines", "hi\none\n\nann", "Hi\n\nOne, Ann", "Hi\n\nOne, Ann"],
     ["gets no preface", "hi\n\nann", "Sure! Here is the **result**:\n\n```\nHi\nAnn\n```", "Hi\n\nAnn"],
+    [
+      "gets no preface, although it has colons",
+      "see https://a.example",
+      "Here is it:\nSee https://a.example",
+      "See https://a.example",
+    ],
     ["gets no German preface", "hallo", "Hier ist der korrigierte Text:\nHallo", "Hallo"],
     ["keeps a greeting with a colon", "dear bob thanks", "Dear Bob:\n\nThanks", "Dear Bob:\n\nThanks"],
     [

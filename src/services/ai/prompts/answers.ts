@@ -7,7 +7,13 @@ import { AiError } from "../aiError";
 import { sanitizeOutput } from "./mailData";
 
 /** A model's answer can have any shape: a value that doesn't fit is treated as missing. */
-export const looseText = z.union([z.string(), z.number().transform(String)]).catch("");
+export const looseText = z
+  .union([
+    z.string(),
+    z.number().transform(String),
+    z.array(z.string()).transform((lines) => lines.join("\n")),
+  ])
+  .catch("");
 const cleanText = looseText.transform(sanitizeOutput);
 const textOrNull = looseText.transform((text) => (/^\s*(?:null)?\s*$/i.test(text) ? null : text.trim()));
 
@@ -42,9 +48,10 @@ export function extractJson(text: string): unknown {
   const whole = text.trim();
   const between = (open: string, close: string) =>
     whole.slice(whole.indexOf(open), whole.lastIndexOf(close) + 1);
-  const candidates = [fenced(whole), whole, between("{", "}"), between("[", "]")];
+  const fenced = /```(?:json)?(.*?)```/is.exec(whole)?.[1] ?? "";
+  const candidates = [fenced, whole, between("{", "}"), between("[", "]")];
   for (const candidate of candidates) {
-    const value = candidate ? tryParseJson(repairJson(candidate)) : undefined;
+    const value = tryParseJson(candidate) ?? tryParseJson(repairJson(candidate));
     if (value !== undefined) return value;
   }
   throw new AiError("invalid", "The model did not return valid JSON.");
@@ -57,12 +64,6 @@ const repairJson = (json: string) =>
       text.replace(/\s/g, (space) => JSON.stringify(space).slice(1, -1)),
     )
     .replace(/,(?=\s*[}\]])/g, "");
-
-function fenced(text: string): string | undefined {
-  const [, inside] = text.split("```", 2);
-  const isClosed = text.indexOf("```") !== text.lastIndexOf("```");
-  return isClosed ? inside?.replace(/^json/i, "").trim() : undefined;
-}
 
 /** Parses an answer's JSON with the schema; a value that isn't an object counts as an empty one. */
 export function readAnswer<S extends z.ZodType>(schema: S, text: string): z.output<S> {
@@ -132,7 +133,8 @@ const Answer = z.object({ answer: cleanText, sources: texts(10) });
 /** Reads a model's answer to a question about the mailbox. Sources that it made up are dropped. */
 export function parseAsk(text: string, validIds: readonly string[]): z.output<typeof Answer> {
   const { answer, sources } = readAnswer(Answer, text);
-  return { answer, sources: [...new Set(sources)].filter((id) => validIds.includes(id)) };
+  // Some models copy the brackets around an id, too.
+  return { answer, sources: validIds.filter((id) => sources.some((source) => source.includes(id))) };
 }
 
 const Actions = z.object({

@@ -165,12 +165,14 @@ describe("labels", () => {
 });
 
 test("invalid parts of an answer are dropped without an error", () => {
-  expect(parseSummary('{"summary": "Answer: Yes", "asks": ["", " Pay ", 5], "dates": null}')).toEqual({
-    summary: "Yes",
-    asks: ["Pay"],
-    dates: [],
-  });
-  expect(parseAsk('{"answer": 42, "sources": ["a", "made up", "a"]}', ["a", "b"])).toEqual({
+  expect(parseSummary('{"summary": ["Answer: Yes", "No"], "asks": ["", " Pay ", 5], "dates": null}')).toEqual(
+    {
+      summary: "Yes\nNo",
+      asks: ["Pay"],
+      dates: [],
+    },
+  );
+  expect(parseAsk('{"answer": 42, "sources": ["[a]", "unknown", "a"]}', ["a", "b"])).toEqual({
     answer: "42",
     sources: ["a"],
   });

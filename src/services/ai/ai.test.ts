@@ -375,7 +375,7 @@ describe("priority labels", () => {
     model.say = () => ({ labels: [] });
     await requests.sortStart();
     await eventually(() => program.payloads("ai:sort").at(-1)?.running === false);
-    expect((await requests.sortStatus()).error).toContain("no label");
+    expect((await requests.sortStatus()).error).toContain("gave no answer");
   });
 
   test("cost nothing while they are off", async () => {

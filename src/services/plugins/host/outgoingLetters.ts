@@ -1,7 +1,7 @@
 import { RPC_ERRORS } from "../../../common/plugins/messages";
+import { pluginDraft } from "../../../common/plugins/pluginDraft";
 import type { Draft } from "../../../common/records/drafts";
 import type { BeforeSendVerdict, PluginRecord } from "../../../common/records/plugins";
-import { pluginDraft } from "../mailView";
 import type { BackgroundFrames } from "./backgroundFrames";
 import { LOCKED_ERROR, type PluginFailures, protectsOutgoingMail } from "./failures";
 import type { Hooks } from "./hooks";

@@ -98,7 +98,8 @@ export class PluginFailures {
   /**
    * Counts a failure. Returns the reason to switch the plug-in off, or null while it is within the limits.
    */
-  private addStrike(pluginId: string, kind: FailureKind, now = Date.now()): "timeouts" | "errors" | null {
+  private addStrike(pluginId: string, kind: FailureKind): "timeouts" | "errors" | null {
+    const now = Date.now();
     const recent = (this.strikes.get(pluginId) ?? []).filter(({ time }) => now - time < STRIKE_PERIOD_MS);
     recent.push({ time: now, kind });
     this.strikes.set(pluginId, recent);

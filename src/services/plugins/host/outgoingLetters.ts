@@ -13,18 +13,6 @@ const MESSAGE_BYTES_MAX = 50 * 1024 * 1024;
 const HEADERS_MAX = 64 * 1024;
 const REASON_MAX = 300;
 
-/** Stops a letter from being sent; the message names the plug-in. */
-export class PluginSendError extends Error {
-  override name = "PluginSendError";
-
-  constructor(
-    readonly pluginName: string,
-    detail: string,
-  ) {
-    super(`${pluginName}: ${detail}`);
-  }
-}
-
 interface Envelope {
   from: string;
   to: string[];
@@ -100,7 +88,7 @@ export class OutgoingLetters {
 
   private async protect(plugin: PluginRecord, raw: Uint8Array, draft: Draft, envelope: Envelope) {
     const { id, killedReason } = plugin;
-    const sendError = (detail: string) => new PluginSendError(plugin.manifest.name, detail);
+    const sendError = (detail: string) => new Error(`${plugin.manifest.name}: ${detail}`);
     if (killedReason !== null) {
       const why = killedReason && ` (${killedReason})`;
       throw sendError(`withdrawn by the registry${why}; switch it off to send without it`);

@@ -3,7 +3,6 @@ import type { AiCompletion, AiProvider, AiRequest } from "../provider";
 import {
   declinedError,
   MODEL_LIST_OPTIONS,
-  maxAnswerTokens,
   type ProviderConfig,
   resolveProviderSettings,
   withJsonInstruction,
@@ -50,10 +49,10 @@ export class AnthropicProvider implements AiProvider {
     const thinks = TAKES_EFFORT.test(model);
     const body = {
       model,
-      max_tokens: maxAnswerTokens(request) + (thinks ? THINKING_TOKENS : 0),
-      messages: request.messages.map(({ role, content }) => ({ role, content })),
+      max_tokens: request.maxTokens + (thinks ? THINKING_TOKENS : 0),
+      messages: [{ role: "user", content: request.question }],
       stream: false,
-      ...(system && { system }),
+      system,
       ...(thinks && { output_config: { effort: request.tier === "cheap" ? "low" : "medium" } }),
     };
     const { timeoutMs } = this.settings;

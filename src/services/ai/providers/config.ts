@@ -17,7 +17,6 @@ const CHAT_TIMEOUT_MS = 90_000;
 const OWN_SERVER_TIMEOUT_MS = 20 * MINUTE_MS;
 export const EMBED_TIMEOUT_MS = 60_000;
 export const MODEL_LIST_OPTIONS = { timeoutMs: 20_000, retries: 1 };
-const ANSWER_TOKENS = 2048;
 
 /** The settings that all services share: the address, the models by tier, and the key where one is needed. */
 export function resolveProviderSettings({
@@ -47,10 +46,8 @@ export function resolveProviderSettings({
   };
 }
 
-export const maxAnswerTokens = ({ maxTokens }: AiRequest) => maxTokens ?? ANSWER_TOKENS;
-
 /** For services that have no JSON mode. */
-export const withJsonInstruction = (system = "") =>
-  `${system}\n\nRespond with a single JSON object and nothing else.`.trim();
+export const withJsonInstruction = (system: string) =>
+  `${system}\n\nRespond with a single JSON object and nothing else.`;
 
 export const declinedError = () => new AiError("content", "The model declined this request.");

@@ -2,13 +2,7 @@ import { z } from "zod";
 import { AiError } from "../aiError";
 import type { AiCompletion, AiEmbedding, AiProvider, AiRequest } from "../provider";
 import { estimateTokens } from "../tokens";
-import {
-  EMBED_TIMEOUT_MS,
-  MODEL_LIST_OPTIONS,
-  maxAnswerTokens,
-  type ProviderConfig,
-  resolveProviderSettings,
-} from "./config";
+import { EMBED_TIMEOUT_MS, MODEL_LIST_OPTIONS, type ProviderConfig, resolveProviderSettings } from "./config";
 import { callService, type JsonService, lenientOptional } from "./transport";
 
 /** All current models think before they answer; thinking can only be reduced, not turned off. */
@@ -70,18 +64,14 @@ export class GeminiProvider implements AiProvider {
 
   async complete(request: AiRequest): Promise<AiCompletion> {
     const model = this.settings.modelFor(request);
-    const contents = request.messages.map((turn) => ({
-      role: turn.role === "assistant" ? "model" : "user",
-      ...content(turn.content),
-    }));
     const body = {
-      contents,
+      contents: [{ role: "user", ...content(request.question) }],
       generationConfig: {
-        maxOutputTokens: maxAnswerTokens(request) + THINKING_TOKENS,
+        maxOutputTokens: request.maxTokens + THINKING_TOKENS,
         thinkingConfig: littleThinking(model),
         ...(request.json && { responseMimeType: "application/json" }),
       },
-      ...(request.system && { systemInstruction: content(request.system) }),
+      systemInstruction: content(request.system),
     };
     const path = `/v1beta/models/${encodeURIComponent(model)}:generateContent`;
     const answer = await callService(this.service, path, Answer, {
@@ -100,7 +90,8 @@ export class GeminiProvider implements AiProvider {
       text,
       model: answer.modelVersion ?? model,
       usage: {
-        inputTokens: answer.usageMetadata?.promptTokenCount ?? estimateTokens(JSON.stringify(contents)),
+        inputTokens:
+          answer.usageMetadata?.promptTokenCount ?? estimateTokens(request.system + request.question),
         outputTokens: answer.usageMetadata?.candidatesTokenCount ?? estimateTokens(text),
       },
       isCutOff: candidate?.finishReason === "MAX_TOKENS",

@@ -7,7 +7,6 @@ import {
   declinedError,
   EMBED_TIMEOUT_MS,
   MODEL_LIST_OPTIONS,
-  maxAnswerTokens,
   type ProviderConfig,
   resolveProviderSettings,
   withJsonInstruction,
@@ -66,12 +65,14 @@ export class OpenAiProvider implements AiProvider {
 
   async complete(request: AiRequest): Promise<AiCompletion> {
     const model = this.settings.modelFor(request);
-    const system =
-      request.json && !this.isOfficial ? withJsonInstruction(request.system) : (request.system ?? "");
-    const turns = request.messages.map(({ role, content }) => ({ role, content }));
+    const { question } = request;
+    const system = request.json && !this.isOfficial ? withJsonInstruction(request.system) : request.system;
     const body = {
       model,
-      messages: [...(system ? [{ role: "system", content: system }] : []), ...turns],
+      messages: [
+        { role: "system", content: system },
+        { role: "user", content: question },
+      ],
       stream: false,
       ...this.modelOptions(model, request),
     };
@@ -83,7 +84,7 @@ export class OpenAiProvider implements AiProvider {
       throw new AiError("content", "The request was blocked by the provider's content filter.");
     }
     const text = choice?.message.content ?? "";
-    const inputTokens = answer.usage?.prompt_tokens ?? estimateTokens(JSON.stringify(turns) + system);
+    const inputTokens = answer.usage?.prompt_tokens ?? estimateTokens(system + question);
     const outputTokens = answer.usage?.completion_tokens ?? estimateTokens(text);
     // The model has lost the beginning of the prompt, and with it the rules.
     if (request.contextTokens && inputTokens + outputTokens >= request.contextTokens)
@@ -104,7 +105,7 @@ export class OpenAiProvider implements AiProvider {
   }
 
   private modelOptions(model: string, request: AiRequest): Record<string, unknown> {
-    const tokens = maxAnswerTokens(request);
+    const tokens = request.maxTokens;
     if (!this.isOfficial) {
       return {
         max_tokens: tokens + UNKNOWN_THINKING_TOKENS,

@@ -104,7 +104,7 @@ const Label = z.object({
 
 /** Reads the labels that a model gave to the messages with these ids. */
 export function parseClassify(text: string, ids: readonly string[]): LabelledMessage[] {
-  if (ids.length === 1 && !/[{[]/.test(text)) {
+  if (ids.length === 1 && !text.includes("{")) {
     const word = ONE_WORD.exec(text)?.[0].toLowerCase();
     if (!word) return [];
     const label = word.startsWith("needs") ? "needs_reply" : (word as PriorityLabel);

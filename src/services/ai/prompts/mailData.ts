@@ -47,8 +47,11 @@ export function renderThread({ subject, messages }: PromptThread, budget: number
   return `Subject: ${oneLine(subject) || "(no subject)"}\n\n${blocks.join(SEPARATOR)}`;
 }
 
-/** Some models think aloud before they answer, many without the opening tag, and some don't get any further. */
-const THOUGHTS = /^.*?<\/think>|^\s*<think>.*/s;
+/**
+ * Some models think aloud before they answer, and don't always get any further. Many leave out the opening mark. The
+ * others are Gemma's and those of gpt-oss.
+ */
+const THOUGHTS = /^.*(?:<\/think>|<channel\|>|<\|message\|>)|^\s*<think>.*/s;
 
 /** A model's answer without its thoughts, the markers, and the role name or code fence that some models add. */
 export const sanitizeOutput = (text: string): string =>

@@ -131,7 +131,7 @@ describe("labels", () => {
   const one = (text: string) => parseClassify(text, ["a"]);
   test.each([
     ["Needs reply.", [{ id: "a", label: "needs_reply", confidence: 0.6 }]],
-    ["NEWSLETTER", [{ id: "a", label: "newsletter", confidence: 0.6 }]],
+    ["[newsletter]", [{ id: "a", label: "newsletter", confidence: 0.6 }]],
     ["I don't know", []],
     [
       '{"labels": [{"id": "other", "label": "fyi", "confidence": 1}]}',
@@ -192,6 +192,12 @@ test("invalid parts of an answer are dropped without an error", () => {
 test("text answers lose the thoughts, the markers, the role and the code fence", () => {
   expect(sanitizeOutput("<think>\nMaybe {this}?\n</think>\n\nYes")).toBe("Yes");
   expect(sanitizeOutput("They want a date.\n</think>\nAnswer: Yes")).toBe("Yes");
+  expect(sanitizeOutput("<|channel>thought\nWhen?<channel|>Yes")).toBe("Yes");
+  expect(
+    sanitizeOutput(
+      "<|channel|>analysis<|message|>When?<|end|><|start|>assistant<|channel|>final<|message|>Yes",
+    ),
+  ).toBe("Yes");
   expect(sanitizeOutput("<think>This could be a newsletter, or")).toBe("");
   expect(sanitizeOutput(`Answer: ${BEGIN}Thanks, see you then.${END}\n`)).toBe("Thanks, see you then.");
   expect(sanitizeOutput("```text\nThanks,\nAnn\n```")).toBe("Thanks,\nAnn");

@@ -18,14 +18,11 @@ const OWN_SERVER_TIMEOUT_MS = 20 * MINUTE_MS;
 export const EMBED_TIMEOUT_MS = 60_000;
 export const MODEL_LIST_OPTIONS = { timeoutMs: 20_000, retries: 1 };
 
-/** The settings that all services share: the address, the models by tier, and the key where one is needed. */
-export function resolveProviderSettings({
-  provider,
-  apiKey = "",
-  model,
-  baseUrl,
-  embedModel,
-}: ProviderConfig) {
+/** What all services have: an address, models by tier, and headers with the key where one is needed. */
+export function resolveService(
+  { provider, apiKey = "", model, baseUrl, embedModel }: ProviderConfig,
+  headersFor: (apiKey: string) => Record<string, string>,
+) {
   const info = providerInfo(provider);
   const vendor = provider === "gemini" ? "Gemini" : provider === "anthropic" ? "Anthropic" : "OpenAI";
   if (!apiKey && provider !== "custom") throw new AiError("auth", `${vendor} API key is missing.`);
@@ -34,7 +31,7 @@ export function resolveProviderSettings({
   const standard = model || info.defaultModel;
   const address = baseUrl || info.defaultBaseUrl;
   return {
-    apiKey,
+    headers: headersFor(apiKey),
     label: provider === "custom" ? "AI endpoint" : vendor,
     baseUrl: address,
     model: standard,

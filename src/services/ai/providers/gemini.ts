@@ -2,8 +2,8 @@ import { z } from "zod";
 import { AiError } from "../aiError";
 import type { AiCompletion, AiEmbedding, AiProvider, AiRequest } from "../provider";
 import { estimateTokens } from "../tokens";
-import { EMBED_TIMEOUT_MS, MODEL_LIST_OPTIONS, type ProviderConfig, resolveProviderSettings } from "./config";
-import { callService, type JsonService, lenientOptional } from "./transport";
+import { EMBED_TIMEOUT_MS, MODEL_LIST_OPTIONS, type ProviderConfig, resolveService } from "./config";
+import { callService, lenientOptional } from "./transport";
 
 /** All current models think before they answer; thinking can only be reduced, not turned off. */
 const THINKING_TOKENS = 8000;
@@ -50,20 +50,17 @@ function littleThinking(model: string) {
 export class GeminiProvider implements AiProvider {
   readonly id = "gemini";
   readonly model: string;
-  private readonly settings;
-  private readonly service: JsonService;
+  private readonly service;
 
   constructor(config: ProviderConfig) {
-    this.settings = resolveProviderSettings(config);
-    const { model, label, baseUrl, apiKey } = this.settings;
-    this.model = model;
-    this.service = { label, baseUrl, headers: { "x-goog-api-key": apiKey } };
+    this.service = resolveService(config, (key) => ({ "x-goog-api-key": key }));
+    this.model = this.service.model;
   }
 
   capabilities = () => ({ embed: true });
 
   async complete(request: AiRequest): Promise<AiCompletion> {
-    const model = this.settings.modelFor(request);
+    const model = this.service.modelFor(request);
     const body = {
       contents: [{ role: "user", ...content(request.question) }],
       generationConfig: {
@@ -76,7 +73,7 @@ export class GeminiProvider implements AiProvider {
     const path = `/v1beta/models/${encodeURIComponent(model)}:generateContent`;
     const answer = await callService(this.service, path, Answer, {
       body,
-      timeoutMs: this.settings.timeoutMs,
+      timeoutMs: this.service.timeoutMs,
     });
     const blocked = answer.promptFeedback?.blockReason;
     if (blocked) throw new AiError("content", `Gemini blocked the request (${blocked}).`);
@@ -99,7 +96,7 @@ export class GeminiProvider implements AiProvider {
   }
 
   async embed(texts: string[]): Promise<AiEmbedding> {
-    const model = this.settings.embedModel!;
+    const model = this.service.embedModel!;
     const body = { requests: texts.map((text) => ({ model: `models/${model}`, content: content(text) })) };
     const path = `/v1beta/models/${encodeURIComponent(model)}:batchEmbedContents`;
     const answer = await callService(this.service, path, Embeddings, { body, timeoutMs: EMBED_TIMEOUT_MS });

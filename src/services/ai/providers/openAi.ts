@@ -8,10 +8,10 @@ import {
   EMBED_TIMEOUT_MS,
   MODEL_LIST_OPTIONS,
   type ProviderConfig,
-  resolveProviderSettings,
+  resolveService,
   withJsonInstruction,
 } from "./config";
-import { callService, type JsonService, lenientOptional } from "./transport";
+import { callService, lenientOptional } from "./transport";
 
 const OFFICIAL_HOST = "api.openai.com";
 
@@ -48,23 +48,23 @@ const Models = z.object({ data: lenientOptional(z.array(Entry)), models: lenient
 export class OpenAiProvider implements AiProvider {
   readonly id;
   readonly model: string;
-  private readonly settings;
-  private readonly service: JsonService;
+  private readonly service;
   private readonly isOfficial: boolean;
 
   constructor(config: ProviderConfig) {
-    this.settings = resolveProviderSettings(config);
-    const { model, label, baseUrl, apiKey } = this.settings;
+    this.service = resolveService(
+      config,
+      (key): Record<string, string> => (key ? { authorization: `Bearer ${key}` } : {}),
+    );
     this.id = config.provider === "custom" ? ("custom" as const) : ("openai" as const);
-    this.model = model;
-    this.isOfficial = baseUrl.includes(OFFICIAL_HOST);
-    this.service = { label, baseUrl, headers: apiKey ? { authorization: `Bearer ${apiKey}` } : {} };
+    this.model = this.service.model;
+    this.isOfficial = this.service.baseUrl.includes(OFFICIAL_HOST);
   }
 
-  capabilities = () => ({ embed: Boolean(this.settings.embedModel) });
+  capabilities = () => ({ embed: Boolean(this.service.embedModel) });
 
   async complete(request: AiRequest): Promise<AiCompletion> {
-    const model = this.settings.modelFor(request);
+    const model = this.service.modelFor(request);
     const { question } = request;
     const system = request.json && !this.isOfficial ? withJsonInstruction(request.system) : request.system;
     const body = {
@@ -76,7 +76,7 @@ export class OpenAiProvider implements AiProvider {
       stream: false,
       ...this.modelOptions(model, request),
     };
-    const options = { body, timeoutMs: this.settings.timeoutMs, signal: request.signal };
+    const options = { body, timeoutMs: this.service.timeoutMs, signal: request.signal };
     const answer = await callService(this.service, "/chat/completions", Answer, options);
     const [choice] = answer.choices;
     if (choice?.message.refusal) throw declinedError();
@@ -122,7 +122,7 @@ export class OpenAiProvider implements AiProvider {
   }
 
   async embed(texts: string[]): Promise<AiEmbedding> {
-    const model = this.settings.embedModel;
+    const model = this.service.embedModel;
     if (!model) throw new AiError("invalid", "This provider has no embedding model configured.");
     const body = { model, input: texts };
     const answer = await callService(this.service, "/embeddings", Embeddings, {

@@ -3,14 +3,19 @@ import type { AiProviderId, AiTask } from "../../common/records/ai";
 /** The provider's cheaper model, or its standard one. */
 export type AiTier = "cheap" | "standard";
 
+export interface AiChatMessage {
+  role: "user" | "assistant";
+  content: string;
+}
+
 export interface AiRequest {
-  /** The rules, apart from any mail. */
-  system: string;
-  question: string;
+  system?: string;
+  /** Oldest first; the last one is the user's. */
+  messages: AiChatMessage[];
   /** The answer must be one JSON object. */
   json: boolean;
   /** The output limit. */
-  maxTokens: number;
+  maxTokens?: number;
   tier: AiTier;
   /** The purpose of the answer; local providers choose their model by it. */
   task?: AiTask;

@@ -3,6 +3,7 @@ import type { AiKeySettings } from "../../common/records/settings";
 import type { AiContext } from "./aiContext";
 import { AiError } from "./aiError";
 import { aiKeyRef } from "./currentRouter";
+import type { AiRequest } from "./provider";
 import { providerInfo } from "./providers/catalog";
 import { createProvider } from "./providers/createProvider";
 import { gatewayHealth } from "./providers/gateway";
@@ -41,13 +42,13 @@ export async function listModels(ai: AiContext, id: KeyProvider, baseUrl?: strin
   }
 }
 
-const PING = {
+const PING: AiRequest = {
   system: "Reply with the single word OK.",
-  question: "ping",
+  messages: [{ role: "user", content: "ping" }],
   json: false,
   tier: "cheap",
   task: "test",
-} as const;
+};
 
 /** Never rejects: a failure is returned as the result. */
 export async function testConnection(ai: AiContext): Promise<AiTestResult> {

@@ -26,8 +26,8 @@ export class BuiltinProvider implements AiProvider {
 
   async complete(request: AiRequest): Promise<AiCompletion> {
     const { id, load } = await this.modelFor(request.task);
-    const { system, question, maxTokens } = withLocalJsonInstruction(request);
-    const answer = await this.engine.complete(load, { system, question, maxTokens }, request.signal);
+    const { system, messages, maxTokens } = withLocalJsonInstruction(request);
+    const answer = await this.engine.complete(load, { system, messages, maxTokens }, request.signal);
     const { text, inputTokens, outputTokens, isCutOff } = answer;
     return { text, model: id, usage: { inputTokens, outputTokens }, isCutOff };
   }

@@ -1,4 +1,5 @@
 import type { EngineState } from "../../../common/records/localAi";
+import type { AiChatMessage } from "../provider";
 
 /** The messages between the core and the process that runs the models. */
 
@@ -15,9 +16,10 @@ export interface ModelLoad {
 
 export interface CompletionJob {
   id: string;
-  system: string;
-  question: string;
-  maxTokens: number;
+  system?: string;
+  /** Oldest first; the last one is the user's. */
+  messages: AiChatMessage[];
+  maxTokens?: number;
 }
 
 export interface EmbeddingJob {

@@ -17,7 +17,10 @@ const folder = mkdtempSync(join(tmpdir(), "engine-"));
 const file = (name: string) => join(folder, name);
 const load = { modelPath: file("chat.gguf"), gpu: "cpu", contextMax: 8192, chatModelsMax: 1 } as const;
 const other = { ...load, modelPath: file("other.gguf") };
-const question = (text: string, maxTokens = 5) => ({ system: "Be brief.", question: text, maxTokens });
+const question = (content: string, maxTokens = 5) => ({
+  messages: [{ role: "user", content } as const],
+  maxTokens,
+});
 
 let worker: Awaited<ReturnType<typeof buildThread>>;
 const fork = (env?: Record<string, string>) =>
@@ -60,7 +63,7 @@ describe("with the real engine", () => {
 
   test("one load serves all questions, and vectors come from the same process", async () => {
     const answers = await Promise.all([
-      engine.complete(load, question("Hello")),
+      engine.complete(load, { system: "Be brief.", ...question("Hello") }),
       engine.complete(load, question("Hello again", 7)),
     ]);
     expect(answers).toMatchObject([

@@ -5,6 +5,6 @@ export const withLocalJsonInstruction = (request: AiRequest): AiRequest =>
   request.json
     ? {
         ...request,
-        system: `${request.system}\n\nAnswer with only the JSON object, no prose and no code fences.`,
+        system: `${request.system ?? ""}\n\nAnswer with only the JSON object, no prose and no code fences.`,
       }
     : request;

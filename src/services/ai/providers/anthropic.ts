@@ -3,6 +3,7 @@ import type { AiCompletion, AiProvider, AiRequest } from "../provider";
 import {
   declinedError,
   MODEL_LIST_OPTIONS,
+  maxAnswerTokens,
   type ProviderConfig,
   resolveService,
   withJsonInstruction,
@@ -42,10 +43,10 @@ export class AnthropicProvider implements AiProvider {
     const thinks = TAKES_EFFORT.test(model);
     const body = {
       model,
-      max_tokens: request.maxTokens + (thinks ? THINKING_TOKENS : 0),
-      messages: [{ role: "user", content: request.question }],
+      max_tokens: maxAnswerTokens(request) + (thinks ? THINKING_TOKENS : 0),
+      messages: request.messages.map(({ role, content }) => ({ role, content })),
       stream: false,
-      system,
+      ...(system && { system }),
       ...(thinks && { output_config: { effort: request.tier === "cheap" ? "low" : "medium" } }),
     };
     const { timeoutMs } = this.service;

@@ -17,6 +17,7 @@ const CHAT_TIMEOUT_MS = 90_000;
 const OWN_SERVER_TIMEOUT_MS = 20 * MINUTE_MS;
 export const EMBED_TIMEOUT_MS = 60_000;
 export const MODEL_LIST_OPTIONS = { timeoutMs: 20_000, retries: 1 };
+const ANSWER_TOKENS = 2048;
 
 /** What all services have: an address, models by tier, and headers with the key where one is needed. */
 export function resolveService(
@@ -43,8 +44,10 @@ export function resolveService(
   };
 }
 
+export const maxAnswerTokens = ({ maxTokens }: AiRequest) => maxTokens ?? ANSWER_TOKENS;
+
 /** For services that have no JSON mode. */
-export const withJsonInstruction = (system: string) =>
-  `${system}\n\nRespond with a single JSON object and nothing else.`;
+export const withJsonInstruction = (system = "") =>
+  `${system}\n\nRespond with a single JSON object and nothing else.`.trim();
 
 export const declinedError = () => new AiError("content", "The model declined this request.");

@@ -2,7 +2,13 @@ import { z } from "zod";
 import { AiError } from "../aiError";
 import type { AiCompletion, AiEmbedding, AiProvider, AiRequest } from "../provider";
 import { estimateTokens } from "../tokens";
-import { EMBED_TIMEOUT_MS, MODEL_LIST_OPTIONS, type ProviderConfig, resolveService } from "./config";
+import {
+  EMBED_TIMEOUT_MS,
+  MODEL_LIST_OPTIONS,
+  maxAnswerTokens,
+  type ProviderConfig,
+  resolveService,
+} from "./config";
 import { callService, lenientOptional } from "./transport";
 
 /** All current models think before they answer; thinking can only be reduced, not turned off. */
@@ -61,14 +67,18 @@ export class GeminiProvider implements AiProvider {
 
   async complete(request: AiRequest): Promise<AiCompletion> {
     const model = this.service.modelFor(request);
+    const contents = request.messages.map((turn) => ({
+      role: turn.role === "assistant" ? "model" : "user",
+      ...content(turn.content),
+    }));
     const body = {
-      contents: [{ role: "user", ...content(request.question) }],
+      contents,
       generationConfig: {
-        maxOutputTokens: request.maxTokens + THINKING_TOKENS,
+        maxOutputTokens: maxAnswerTokens(request) + THINKING_TOKENS,
         thinkingConfig: littleThinking(model),
         ...(request.json && { responseMimeType: "application/json" }),
       },
-      systemInstruction: content(request.system),
+      ...(request.system && { systemInstruction: content(request.system) }),
     };
     const path = `/v1beta/models/${encodeURIComponent(model)}:generateContent`;
     const answer = await callService(this.service, path, Answer, {
@@ -87,8 +97,7 @@ export class GeminiProvider implements AiProvider {
       text,
       model: answer.modelVersion ?? model,
       usage: {
-        inputTokens:
-          answer.usageMetadata?.promptTokenCount ?? estimateTokens(request.system + request.question),
+        inputTokens: answer.usageMetadata?.promptTokenCount ?? estimateTokens(JSON.stringify(contents)),
         outputTokens: answer.usageMetadata?.candidatesTokenCount ?? estimateTokens(text),
       },
       isCutOff: candidate?.finishReason === "MAX_TOKENS",

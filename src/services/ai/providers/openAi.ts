@@ -7,6 +7,7 @@ import {
   declinedError,
   EMBED_TIMEOUT_MS,
   MODEL_LIST_OPTIONS,
+  maxAnswerTokens,
   type ProviderConfig,
   resolveService,
   withJsonInstruction,
@@ -65,14 +66,12 @@ export class OpenAiProvider implements AiProvider {
 
   async complete(request: AiRequest): Promise<AiCompletion> {
     const model = this.service.modelFor(request);
-    const { question } = request;
-    const system = request.json && !this.isOfficial ? withJsonInstruction(request.system) : request.system;
+    const system =
+      request.json && !this.isOfficial ? withJsonInstruction(request.system) : (request.system ?? "");
+    const turns = request.messages.map(({ role, content }) => ({ role, content }));
     const body = {
       model,
-      messages: [
-        { role: "system", content: system },
-        { role: "user", content: question },
-      ],
+      messages: [...(system ? [{ role: "system", content: system }] : []), ...turns],
       stream: false,
       ...this.modelOptions(model, request),
     };
@@ -84,7 +83,7 @@ export class OpenAiProvider implements AiProvider {
       throw new AiError("content", "The request was blocked by the provider's content filter.");
     }
     const text = choice?.message.content ?? "";
-    const inputTokens = answer.usage?.prompt_tokens ?? estimateTokens(system + question);
+    const inputTokens = answer.usage?.prompt_tokens ?? estimateTokens(JSON.stringify(turns) + system);
     const outputTokens = answer.usage?.completion_tokens ?? estimateTokens(text);
     // The model has lost the beginning of the prompt, and with it the rules.
     if (request.contextTokens && inputTokens + outputTokens >= request.contextTokens)
@@ -105,7 +104,7 @@ export class OpenAiProvider implements AiProvider {
   }
 
   private modelOptions(model: string, request: AiRequest): Record<string, unknown> {
-    const tokens = request.maxTokens;
+    const tokens = maxAnswerTokens(request);
     if (!this.isOfficial) {
       return {
         max_tokens: tokens + UNKNOWN_THINKING_TOKENS,

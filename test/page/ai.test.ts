@@ -226,7 +226,7 @@ test("a rewrite changes only words, so links, lists, tables and pictures stay", 
   const content = async () =>
     (await editor().innerHTML()).replace(/ data-placeholder="[^"]*" class="is-empty"/, "");
   const before = await content();
-  model.say = () => "See the plan now:\nfor\nGarden house\nPrice";
+  model.say = () => "Sure! Here is the result:\n\nSee the plan now:\nfor\nGarden house\nPrice";
   await help();
   await button("Fix grammar and spelling").click();
   await button("Accept").click();

@@ -95,7 +95,7 @@ export interface OperationAttachment {
   base64: string;
 }
 
-/** Without a `draftId`, the most recently opened composer is used. */
+/** Null while no letter is open. */
 type OnDraft = { draftId: string | null };
 
 /**

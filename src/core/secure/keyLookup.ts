@@ -10,7 +10,7 @@ interface FoundKey {
 }
 
 const RESPONSE_TIMEOUT_MS = 6000;
-const KEY_SERVER = "https://keys.openpgp.org";
+const KEY_SERVER = "https://keys.openpgp.org/vks/v1/by-email/";
 const Z_BASE_32 = "ybndrfg8ejkmcpqxot1uwisza345h769";
 
 /** The Web Key Directory's advanced address, then its direct one. */
@@ -23,10 +23,6 @@ export function wkdUrls(email: string): string[] {
     `https://openpgpkey.${domain}/.well-known/openpgpkey/${domain}/hu/${hash}${query}`,
     `https://${domain}/.well-known/openpgpkey/hu/${hash}${query}`,
   ];
-}
-
-function hkpUrl(email: string, server = KEY_SERVER): string {
-  return `${server}/vks/v1/by-email/${encodeURIComponent(email.toLowerCase())}`;
 }
 
 /**
@@ -44,7 +40,7 @@ export async function lookupKey(
   if (directoryKey?.userIds.some((id) => id.email === email.toLowerCase())) {
     found.push({ source: "wkd", info: directoryKey });
   }
-  const serverKey = await ask([hkpUrl(email)]);
+  const serverKey = await ask([KEY_SERVER + encodeURIComponent(email.toLowerCase())]);
   if (serverKey && found[0]?.info.fingerprint !== serverKey.fingerprint) {
     found.push({ source: "hkp", info: serverKey });
   }

@@ -41,11 +41,8 @@ class Ai implements EngineService {
   private statusTimer: NodeJS.Timeout | undefined;
   private hadEmbedder = false;
 
-  private readonly local: LocalAiManager | null;
-
   constructor(context: EngineContext, createLocalAi: CreateLocalAi | null) {
     const local = createLocalAi?.(() => this.scheduleStatusUpdate()) ?? null;
-    this.local = local;
     const recordUsage = (usage: AiUsageRecord) => this.recordUsage(usage);
     this.ai = new AiContext(context, local, new CurrentRouter(context, local, recordUsage), recordUsage);
     this.index = new InboxIndex(this.ai);
@@ -69,7 +66,7 @@ class Ai implements EngineService {
     this.ai.currentRouter.gatewayToken.stop();
     this.index.close();
     this.priority.cancelAll();
-    await this.local?.stop();
+    await this.ai.local?.stop();
   }
 
   onNewMail(accountId: string, messages: MessageSummary[]): void {
@@ -87,7 +84,7 @@ class Ai implements EngineService {
     this.ai.currentRouter.invalidate();
     if (index.enabled && !before.ai.index.enabled) this.index.recordConsent();
     this.index.turnOffIfSourceChanged();
-    if ((!enabled || mode !== "local") && !this.index.isBuilding) this.local?.engine.stop();
+    if ((!enabled || mode !== "local") && !this.index.isBuilding) this.ai.local?.engine.stop();
     if (!this.priority.isOn) this.priority.cancelAll();
     if (!this.index.isOn) this.index.stop();
     this.ai.currentRouter.gatewayToken.ensureInBackground();
@@ -112,7 +109,7 @@ class Ai implements EngineService {
       this.statusTimer = undefined;
       this.ai.emit("ai:runtime", {});
       this.index.turnOffIfSourceChanged();
-      const hasEmbedder = Boolean(this.local?.embedder());
+      const hasEmbedder = Boolean(this.ai.local?.embedder());
       if (hasEmbedder && !this.hadEmbedder && this.index.isOn && !this.index.isBuilding) {
         this.index.scheduleBuild(NEW_EMBEDDER_MS);
       }
@@ -121,8 +118,8 @@ class Ai implements EngineService {
   }
 
   private get requireLocal(): LocalAiManager {
-    if (!this.local) throw new Error("Local AI is not available in this build.");
-    return this.local;
+    if (!this.ai.local) throw new Error("Local AI is not available in this build.");
+    return this.ai.local;
   }
 
   requests(): Handlers["ai"] {

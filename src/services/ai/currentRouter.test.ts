@@ -166,8 +166,9 @@ describe("the user's own key", () => {
     byok(false);
     ownAnswer = { status: 401, body: { error: "bad key" } };
     await expect(rewrite()).rejects.toThrow("AI endpoint: 401 — bad key");
+    const asked = ownService.calls.length;
     await expect(rewrite()).rejects.toThrow("[byok-unavailable]");
-    expect(ownService.calls).toHaveLength(1);
+    expect(ownService.calls).toHaveLength(asked);
     expect(await program.engine.ai.status()).toMatchObject({ reason: "byok-unhealthy" });
     ownAnswer = { body: { choices: [{ message: { content: "OK" } }] } };
     expect(await program.engine.ai.test()).toMatchObject({ ok: true, provider: "custom", error: null });

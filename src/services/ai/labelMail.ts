@@ -42,6 +42,7 @@ export async function labelMessages(
   const batches = ai.preferences.mode === "local" ? chunk(inputs, 1) : [inputs];
   const labels = [];
   for (const batch of batches) labels.push(...(await askForLabels(ai, batch, origin)));
+  if (labels.length === 0) throw new AiError("invalid", "The model gave no answer that names a label.");
   if (ai.isClosed) return 0;
   const count = store.ai.setLabels(labels.map((label) => ({ ...label, accountId: account.id })));
   if (count > 0) emit("ai:labels", { accountId: account.id, count });

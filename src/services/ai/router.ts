@@ -2,6 +2,7 @@ import type { AiProviderId, AiStatusView, AiUsageRecord } from "../../common/rec
 import { AiError, codedAiError, TooLongError } from "./aiError";
 import { buildPrompt } from "./prompts/buildPrompt";
 import type { AiCall } from "./prompts/features";
+import { sanitizeOutput } from "./prompts/mailData";
 import type { AiCompletion, AiEmbedding, AiProvider, EmbedPurpose } from "./provider";
 import type { ProviderConfig } from "./providers/config";
 import { createProvider } from "./providers/createProvider";
@@ -89,7 +90,7 @@ export class AiRouter {
       const completion =
         "completeFeature" in provider ? await provider.completeFeature(call) : await complete(provider, call);
       this.recordUsage(call.feature, provider.id, startedAt, completion);
-      return { ...completion, provider: provider.id };
+      return { ...completion, text: sanitizeOutput(completion.text), provider: provider.id };
     } catch (caught) {
       // A cancelled call doesn't count as a failure of the provider.
       call.signal?.throwIfAborted();
@@ -154,33 +155,24 @@ export class AiRouter {
 }
 
 async function complete(provider: AiProvider, call: AiCall): Promise<AiCompletion> {
-  // What the answer is for. Local AI chooses its model by this, and the context size depends on the model.
-  const task = call.task ?? (call.feature === "raw" ? undefined : call.feature);
+  // Local AI chooses its model by the task, and the context size depends on the model.
+  const { feature, task = feature === "raw" ? undefined : feature, signal } = call;
   const contextTokens = task && (await provider.contextTokens?.(task));
-  return completeWithin(contextTokens, provider, { ...call, task });
-}
-
-async function completeWithin(
-  contextTokens: number | undefined,
-  provider: AiProvider,
-  call: AiCall,
-): Promise<AiCompletion> {
-  const { mayBeCutOff, isInputTruncated, ...prompt } = buildPrompt(call, contextTokens);
-  let completion: AiCompletion;
-  try {
-    const { tier = prompt.tier, task, signal } = call;
-    completion = await provider.complete({ ...prompt, tier, task, signal });
-  } catch (error) {
-    // Text in a language that the model hardly knows takes more tokens than estimated.
-    const canShrink =
-      error instanceof TooLongError && contextTokens !== undefined && contextTokens > CONTEXT_TOKENS_MIN;
-    if (canShrink) return completeWithin(Math.floor(contextTokens / 2), provider, call);
-    throw error;
+  for (let room = contextTokens; ; room = room && Math.floor(room / 2)) {
+    const { mayBeCutOff, isInputTruncated, ...prompt } = buildPrompt(call, room);
+    const request = { ...prompt, tier: call.tier ?? prompt.tier, task, contextTokens, signal };
+    try {
+      const completion = await provider.complete(request);
+      if (completion.isCutOff && !mayBeCutOff) {
+        throw new AiError("invalid", "The AI's answer was too long and was cut off. Try it with less text.");
+      }
+      return { ...completion, isInputTruncated };
+    } catch (error) {
+      // Text in a language that the model hardly knows takes more tokens than estimated, and some models think.
+      const canShrink = error instanceof TooLongError && room !== undefined && room > CONTEXT_TOKENS_MIN;
+      if (!canShrink) throw error;
+    }
   }
-  if (completion.isCutOff && !mayBeCutOff) {
-    throw new AiError("invalid", "The AI's answer was too long and was cut off. Try it with less text.");
-  }
-  return { ...completion, isInputTruncated };
 }
 
 const asAiError = (error: unknown, kind: AiError["kind"] = "unavailable"): AiError =>

@@ -1,5 +1,4 @@
-import type { PluginDraft, PluginMessage, PluginMessageMeta } from "../../common/plugins/messages";
-import type { Draft } from "../../common/records/drafts";
+import type { PluginMessage, PluginMessageMeta } from "../../common/plugins/messages";
 import type { MessageSummary } from "../../common/records/messages";
 import type { PluginRecord } from "../../common/records/plugins";
 import type { MessageContent } from "../../common/records/requests";
@@ -53,22 +52,5 @@ export function pluginMessage(
       size,
       isInline,
     })),
-  };
-}
-
-export function pluginDraft(draft: Draft): PluginDraft {
-  const { id, accountId, identityEmail, to, cc, bcc, subject, html, text, inReplyTo, attachments } = draft;
-  return {
-    id,
-    accountId,
-    from: identityEmail,
-    to,
-    cc,
-    bcc,
-    subject,
-    html,
-    text,
-    attachments: attachments.map(({ filename, mimeType }) => ({ filename, mimeType })),
-    inReplyTo,
   };
 }

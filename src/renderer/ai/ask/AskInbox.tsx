@@ -8,6 +8,7 @@ import { EmptyIcon } from "../../ui/EmptyIcon";
 import { Form } from "../../ui/Form";
 import { Spinner } from "../../ui/Spinner";
 import { TextField } from "../../ui/TextField";
+import { useBusy } from "../../ui/useBusy";
 import { AiErrorNotice } from "../shared/AiErrorNotice";
 import { AiSpinner } from "../shared/AiMarks";
 import { AiScreen } from "../shared/AiScreen";
@@ -48,22 +49,16 @@ function IndexNeeded({ status: { enabled, sendsMailOut } }: { status: IndexStatu
 function Questions({ status }: { status: IndexStatus | null }) {
   const t = useT();
   const [question, setQuestion] = useState("");
-  const [busy, setBusy] = useState(false);
   const [result, setResult] = useState<AskAnswer | null>(null);
   const [error, setError] = useState<AiFailureInfo | null>(null);
+  const [busy, run] = useBusy((failure) => setError(aiErrorInfo(failure, t)));
   const isIndexReady = status !== null && status.done === status.total;
   const wanted = question.trim();
   const ask = async () => {
     if (!wanted || busy) return;
-    setBusy(true);
     setError(null);
     setResult(null);
-    try {
-      setResult(await mail.ai.ask(wanted));
-    } catch (failure) {
-      setError(aiErrorInfo(failure, t));
-    }
-    setBusy(false);
+    await run(async () => setResult(await mail.ai.ask(wanted)));
   };
   return (
     <>

@@ -4,6 +4,7 @@ import type { AiTestResult } from "../../../common/records/ai";
 import { useT } from "../../i18n/useT";
 import { Button } from "../../ui/Button";
 import { Spinner } from "../../ui/Spinner";
+import { useBusy } from "../../ui/useBusy";
 import { AiErrorNotice } from "../shared/AiErrorNotice";
 import { aiErrorInfo } from "../shared/failures";
 import { showAiFailure } from "../shared/showAiFailure";
@@ -11,17 +12,15 @@ import { showAiFailure } from "../shared/showAiFailure";
 /** Tests whether the chosen AI responds. */
 export function TestRow() {
   const t = useT();
-  const [testing, setTesting] = useState(false);
+  const [testing, run] = useBusy(showAiFailure);
   const [result, setResult] = useState<AiTestResult | null>(null);
-  const test = async () => {
-    setTesting(true);
+  const test = () => {
     setResult(null);
-    await mail.ai.test().then(setResult, showAiFailure);
-    setTesting(false);
+    void run(async () => setResult(await mail.ai.test()));
   };
   return (
     <div className="flex min-h-8 flex-wrap items-center gap-x-3 gap-y-1 pt-3 text-sm">
-      <Button disabled={testing} onClick={() => void test()}>
+      <Button disabled={testing} onClick={test}>
         {testing ? <Spinner /> : <Sparkles aria-hidden className="size-4" />}
         {t("aip.test")}
       </Button>

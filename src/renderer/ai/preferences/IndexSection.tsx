@@ -17,7 +17,6 @@ import { IndexProgressText } from "../shared/IndexProgressText";
 import { showAiFailure } from "../shared/showAiFailure";
 import { useIndexStatus } from "../shared/useStatus";
 
-const SEARCH_MODEL_ID = "nomic-embed-text-v1.5";
 const EMBEDDER_TEXT = {
   "this-pc": "ai.indexBy.thisPc",
   ollama: "ai.indexBy.ollama",
@@ -44,7 +43,7 @@ export function IndexSection({ runtime }: { runtime: AiRuntimeView | null }) {
   const sendsMailOut = status?.sendsMailOut ?? false;
   const isMissing = !embedder && searchModel && !searchModel.installed;
   const size = searchModel ? formatBytes(searchModel.sizeBytes) : "…";
-  const download = runtime?.downloads[SEARCH_MODEL_ID];
+  const download = searchModel && runtime?.downloads[searchModel.id];
   const isDownloading = download?.status === "downloading" || download?.status === "verifying";
   return (
     <section className="pb-6">
@@ -69,7 +68,7 @@ export function IndexSection({ runtime }: { runtime: AiRuntimeView | null }) {
           <Button
             className="mt-2"
             disabled={isDownloading}
-            onClick={() => run(mail.ai.modelDownload(SEARCH_MODEL_ID))}
+            onClick={() => run(mail.ai.modelDownload(searchModel.id))}
           >
             {isDownloading ? <Spinner /> : <Download aria-hidden className="size-4" />}
             {t("ai.indexGetModel", { size })}

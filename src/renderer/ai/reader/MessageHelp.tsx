@@ -6,6 +6,7 @@ import { useT } from "../../i18n/useT";
 import { Button } from "../../ui/Button";
 import { restoreLostFocus } from "../../ui/restoreLostFocus";
 import { Spinner } from "../../ui/Spinner";
+import { useBusy } from "../../ui/useBusy";
 import { AiErrorNotice } from "../shared/AiErrorNotice";
 import { type AiFailureInfo, aiErrorInfo } from "../shared/failures";
 import { languageLabel } from "../shared/languages";
@@ -27,53 +28,46 @@ export function MessageHelp({ message, translation, onTranslation }: MessageHelp
   const canTranslate = useAiOn("translate");
   const canExtract = useAiOn("actions");
   const target = useTargetLanguage();
-  const [runningJob, setRunningJob] = useState<"translate" | "actions" | null>(null);
   const [actions, setActions] = useState<ActionItems | "loading" | null>(null);
   const [error, setError] = useState<AiFailureInfo | null>(null);
+  const showError = (failure: unknown) => setError(aiErrorInfo(failure, t));
+  const [isTranslating, runTranslation] = useBusy(showError);
+  const [isExtracting, runExtraction] = useBusy(showError);
   if (!canTranslate && !canExtract) return null;
 
-  const run = async (job: "translate" | "actions", work: () => Promise<void>) => {
-    setRunningJob(job);
-    setError(null);
-    try {
-      await work();
-    } catch (failure) {
-      setError(aiErrorInfo(failure, t));
-    }
-    setRunningJob(null);
-  };
   const { id: messageId, accountId } = message;
   const translate = () => {
     if (translation !== null) return onTranslation(null);
-    void run("translate", async () => {
+    setError(null);
+    void runTranslation(async () => {
       onTranslation(await mail.ai.translate({ accountId, messageId, target }));
     });
   };
-  const extract = () =>
-    void run("actions", async () => {
-      setActions("loading");
-      try {
-        const found = await mail.ai.extractActions(messageId);
-        setActions((before) => before && found);
-      } catch (failure) {
+  const extract = () => {
+    setError(null);
+    setActions("loading");
+    void runExtraction(async () => {
+      const found = await mail.ai.extractActions(messageId).catch((failure) => {
         setActions(null);
         throw failure;
-      }
+      });
+      setActions((before) => before && found);
     });
+  };
   return (
     <div ref={restoreLostFocus} className="px-3 pt-1.5 pb-1">
       <div className="flex flex-wrap items-center gap-x-1 gap-y-1.5">
         {canTranslate && (
-          <Button variant="quiet" size="sm" disabled={runningJob === "translate"} onClick={translate}>
-            {runningJob === "translate" ? <Spinner /> : <Languages aria-hidden className="size-4" />}
+          <Button variant="quiet" size="sm" disabled={isTranslating} onClick={translate}>
+            {isTranslating ? <Spinner /> : <Languages aria-hidden className="size-4" />}
             {translation === null
               ? t("ai.translateTo", { lang: languageLabel(target) })
               : t("ai.showOriginal")}
           </Button>
         )}
         {canExtract && (
-          <Button variant="quiet" size="sm" disabled={runningJob === "actions"} onClick={extract}>
-            {runningJob === "actions" ? <Spinner /> : <ListChecks aria-hidden className="size-4" />}
+          <Button variant="quiet" size="sm" disabled={isExtracting} onClick={extract}>
+            {isExtracting ? <Spinner /> : <ListChecks aria-hidden className="size-4" />}
             {t("ai.extractActions")}
           </Button>
         )}

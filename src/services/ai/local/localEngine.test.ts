@@ -75,7 +75,7 @@ describe("with the real engine", () => {
     const texts = ["a", `${"b ".repeat(300)}${end}`, `${"c ".repeat(300)}${end}`];
     const { vectors, dims, tokens } = await engine.embed({ ...load, modelPath: file("search.gguf"), texts });
     expect(vectors.map(({ length }) => length)).toEqual([dims, dims, dims]);
-    expect(tokens).toBe(1 + 1900 + 1900);
+    expect(tokens).toBe(1 + 2044 + 2044);
     // The beginning of a long text counts as much as its end.
     expect(vectors[1]).not.toEqual(vectors[2]);
     expect(engine.processInfo).toMatchObject({ backend: "cpu", lastChatModel: { path: load.modelPath } });
@@ -85,6 +85,13 @@ describe("with the real engine", () => {
       other.modelPath,
       file("search.gguf"),
     ]);
+  });
+
+  test("a search model with few positions reads only the beginning of a text", async () => {
+    writeSearchModel(file("old.gguf"), 512);
+    const texts = ["a ".repeat(3000)];
+    const { vectors, tokens } = await engine.embed({ ...load, modelPath: file("old.gguf"), texts });
+    expect([vectors.length, tokens]).toEqual([1, 508]);
   });
 
   test("a text is never cut silently", async () => {

@@ -1,19 +1,20 @@
 import { z } from "zod";
 import { withoutTrailingSlashes } from "../../../common/hosts";
 import type { OllamaStatus } from "../../../common/records/localAi";
-import { callService, lenientOptional } from "../providers/transport";
+import { MODEL_LIST_OPTIONS } from "../providers/config";
+import { callService, type JsonService, lenientOptional } from "../providers/transport";
 
 /** Reads the status of an Ollama server. */
 
 const LIMITS = { timeoutMs: 1500, retries: 0 };
 /** Ollama's default context size. */
-const DEFAULT_CONTEXT_TOKENS = 4096;
+export const OLLAMA_CONTEXT_TOKENS = 4096;
 
 const Name = lenientOptional(z.string());
 const Tags = z.object({ models: lenientOptional(z.array(z.object({ name: Name, model: Name }))) });
 const Version = z.object({ version: Name });
 const Loaded = z.object({ name: Name, context_length: lenientOptional(z.number().positive()) });
-const Running = z.object({ models: lenientOptional(z.array(Loaded)) });
+const Running = z.object({ models: z.array(Loaded) });
 
 const ask = <S extends z.ZodType>(url: string, path: string, schema: S) =>
   callService({ label: "Ollama", baseUrl: url, headers: {} }, path, schema, LIMITS).catch(() => null);
@@ -32,9 +33,18 @@ export async function detectOllama(address: string): Promise<OllamaStatus> {
   };
 }
 
-/** How many tokens a question and its answer may have together. It is known once the model is in memory. */
-export async function fetchOllamaContextTokens(address: string, model: string): Promise<number> {
-  const running = await ask(address, "/api/ps", Running);
-  const loaded = running?.models?.find(({ name }) => name === model || name === `${model}:latest`);
-  return loaded?.context_length ?? DEFAULT_CONTEXT_TOKENS;
+/**
+ * How many tokens a question and its answer may have together, which is only known once the model is in memory.
+ * Undefined if the service isn't Ollama.
+ */
+export async function fetchOllamaContextTokens(
+  service: JsonService,
+  model: string,
+): Promise<number | undefined> {
+  const running = await callService(service, "/api/ps", Running, MODEL_LIST_OPTIONS).catch((error) => {
+    if (error.kind === "network") throw error;
+    return null;
+  });
+  const loaded = running?.models.find(({ name }) => name === model || name === `${model}:latest`);
+  return running ? (loaded?.context_length ?? OLLAMA_CONTEXT_TOKENS) : undefined;
 }

@@ -6,9 +6,7 @@ import type { AiCompletion, AiEmbedding, AiProvider, AiRequest, Embed, EmbedPurp
 import { OpenAiProvider } from "../providers/openAi";
 import { withLocalJsonInstruction } from "./localJsonInstruction";
 import { pickOllamaModel } from "./modelChoice";
-import { fetchOllamaContextTokens } from "./ollama";
-
-const RESPONSE_TIMEOUT_MS = 180_000;
+import { OLLAMA_CONTEXT_TOKENS } from "./ollama";
 
 /** The user's own Ollama server. */
 export class OllamaProvider implements AiProvider {
@@ -25,13 +23,17 @@ export class OllamaProvider implements AiProvider {
 
   capabilities = () => ({ embed: Boolean(this.settings.ollamaEmbedModel || this.searchModel()) });
 
-  contextTokens = (task: AiTask) =>
-    fetchOllamaContextTokens(this.settings.ollamaUrl, pickOllamaModel(task, this.settings).model);
+  async contextTokens(task: AiTask): Promise<number> {
+    const { model } = pickOllamaModel(task, this.settings);
+    const contextTokens = this.client(model).contextTokens();
+    return (await contextTokens.catch((error) => this.fail(error, model))) ?? OLLAMA_CONTEXT_TOKENS;
+  }
 
   async complete(request: AiRequest): Promise<AiCompletion> {
     const { model } = pickOllamaModel(request.task, this.settings);
     if (!model) throw codedAiError("invalid", "ollama-unavailable", "Pick an Ollama model on the AI page.");
-    const completion = this.client(model).complete(withLocalJsonInstruction(request));
+    const question = { contextTokens: OLLAMA_CONTEXT_TOKENS, ...withLocalJsonInstruction(request) };
+    const completion = this.client(model).complete(question);
     return { ...(await completion.catch((error) => this.fail(error, model))), model };
   }
 
@@ -49,14 +51,7 @@ export class OllamaProvider implements AiProvider {
   private client(model: string): OpenAiProvider {
     const { ollamaUrl, ollamaEmbedModel: embedModel } = this.settings;
     const baseUrl = `${withoutTrailingSlashes(ollamaUrl)}/v1`;
-    return new OpenAiProvider({
-      provider: "custom",
-      baseUrl,
-      model,
-      embedModel,
-      timeoutMs: RESPONSE_TIMEOUT_MS,
-      noThinking: true,
-    });
+    return new OpenAiProvider({ provider: "custom", baseUrl, model, embedModel });
   }
 
   private fail(error: unknown, model: string): never {

@@ -7,7 +7,13 @@ import { AiError } from "../aiError";
 import { sanitizeOutput } from "./mailData";
 
 /** A model's answer can have any shape: a value that doesn't fit is treated as missing. */
-export const looseText = z.union([z.string(), z.number().transform(String)]).catch("");
+export const looseText = z
+  .union([
+    z.string(),
+    z.number().transform(String),
+    z.array(z.string()).transform((lines) => lines.join("\n")),
+  ])
+  .catch("");
 const cleanText = looseText.transform(sanitizeOutput);
 const textOrNull = looseText.transform((text) => (/^\s*(?:null)?\s*$/i.test(text) ? null : text.trim()));
 
@@ -42,19 +48,22 @@ export function extractJson(text: string): unknown {
   const whole = text.trim();
   const between = (open: string, close: string) =>
     whole.slice(whole.indexOf(open), whole.lastIndexOf(close) + 1);
-  const candidates = [fenced(whole), whole, between("{", "}"), between("[", "]")];
+  const fenced = /```(?:json)?(.*?)```/is.exec(whole)?.[1] ?? "";
+  const candidates = [fenced, whole, between("{", "}"), between("[", "]")];
   for (const candidate of candidates) {
-    const value = candidate ? tryParseJson(candidate) : undefined;
+    const value = tryParseJson(candidate) ?? tryParseJson(repairJson(candidate));
     if (value !== undefined) return value;
   }
   throw new AiError("invalid", "The model did not return valid JSON.");
 }
 
-function fenced(text: string): string | undefined {
-  const [, inside] = text.split("```", 2);
-  const isClosed = text.indexOf("```") !== text.lastIndexOf("```");
-  return isClosed ? inside?.replace(/^json/i, "").trim() : undefined;
-}
+/** Many models break the lines of a text, or put a comma behind the last entry of a list. */
+const repairJson = (json: string) =>
+  json
+    .replace(/"(?:[^"\\]|\\.)*"/gs, (text) =>
+      text.replace(/\s/g, (space) => JSON.stringify(space).slice(1, -1)),
+    )
+    .replace(/,(?=\s*[}\]])/g, "");
 
 /** Parses an answer's JSON with the schema; a value that isn't an object counts as an empty one. */
 export function readAnswer<S extends z.ZodType>(schema: S, text: string): z.output<S> {
@@ -92,17 +101,18 @@ const Label = z.object({
     .catch(0.5)
     .transform((value) => Math.min(Math.max(value, 0), 1)),
 });
-const Labels = z.object({ labels: z.array(z.unknown()).catch([]) });
 
 /** Reads the labels that a model gave to the messages with these ids. */
 export function parseClassify(text: string, ids: readonly string[]): LabelledMessage[] {
-  if (ids.length === 1 && !/[{[]/.test(text)) {
+  if (ids.length === 1 && !text.includes("{")) {
     const word = ONE_WORD.exec(text)?.[0].toLowerCase();
     if (!word) return [];
     const label = word.startsWith("needs") ? "needs_reply" : (word as PriorityLabel);
     return [{ id: ids[0]!, label, confidence: GUESSED_CONFIDENCE }];
   }
-  const { labels: entries } = readAnswer(Labels, text);
+  // Some models leave out the object around the list, or the list around a single label.
+  const answer = extractJson(text) as { labels?: unknown } | null;
+  const entries = [answer?.labels ?? answer].flat();
   const labelled = entries.map((entry) => Label.safeParse(entry)).flatMap(({ data }) => data ?? []);
   const wanted = new Set(ids);
   const named = labelled.filter(({ id }) => wanted.delete(id));
@@ -123,7 +133,8 @@ const Answer = z.object({ answer: cleanText, sources: texts(10) });
 /** Reads a model's answer to a question about the mailbox. Sources that it made up are dropped. */
 export function parseAsk(text: string, validIds: readonly string[]): z.output<typeof Answer> {
   const { answer, sources } = readAnswer(Answer, text);
-  return { answer, sources: [...new Set(sources)].filter((id) => validIds.includes(id)) };
+  // Some models copy the brackets around an id, too.
+  return { answer, sources: validIds.filter((id) => sources.some((source) => source.includes(id))) };
 }
 
 const Actions = z.object({

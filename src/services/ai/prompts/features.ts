@@ -18,7 +18,7 @@ export interface PromptMessage {
 export interface FeatureInputs {
   summary: { thread: PromptThread; language?: string };
   /** `me` is the user's name and address. `style`, also in `rewrite`, describes how the user writes. */
-  draft: { instruction: string; thread?: PromptThread; me: string; style?: string; language?: string };
+  draft: { instruction: string; thread?: PromptThread; me: string; style?: string };
   rewrite: { text: string; mode: RewriteMode; instruction?: string; style?: string };
   translate: { text: string; target: string };
   /** Gives each message a `PriorityLabel`. */

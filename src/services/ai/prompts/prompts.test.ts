@@ -118,6 +118,7 @@ test.each([
   ["{broken} [1, 2]", [1, 2]],
   ['Sure! {"a": {"b": 2}} Anything else?', { a: { b: 2 } }],
   ['``` {"a": 3}', { a: 3 }],
+  ['{"a": "one\n\t\\"two\\"", "b": [1, 2, ], }', { a: 'one\n\t"two"', b: [1, 2] }],
 ])("JSON in %j", (text, value) => expect(extractJson(text)).toEqual(value));
 
 test("an answer without JSON", () => {
@@ -130,13 +131,21 @@ describe("labels", () => {
   const one = (text: string) => parseClassify(text, ["a"]);
   test.each([
     ["Needs reply.", [{ id: "a", label: "needs_reply", confidence: 0.6 }]],
-    ["NEWSLETTER", [{ id: "a", label: "newsletter", confidence: 0.6 }]],
+    ["[newsletter]", [{ id: "a", label: "newsletter", confidence: 0.6 }]],
     ["I don't know", []],
     [
       '{"labels": [{"id": "other", "label": "fyi", "confidence": 1}]}',
       [{ id: "a", label: "fyi", confidence: 0.6 }],
     ],
   ])("of one message: %s", (text, labels) => expect(one(text)).toEqual(labels));
+
+  test.each([
+    '[{"id": "a", "label": "Needs Reply"}]',
+    '{"id": "a", "label": "needs-reply"}',
+    '{"labels": {"id": "a", "label": "needs_reply"}}',
+  ])("without the list or the object around them: %s", (text) => {
+    expect(parseClassify(text, ["a", "b"])).toMatchObject([{ id: "a", label: "needs_reply" }]);
+  });
 
   test("of many: known ids count once, made-up ids by their order", () => {
     const answer = (...labels: unknown[]) => JSON.stringify({ labels });
@@ -156,12 +165,14 @@ describe("labels", () => {
 });
 
 test("invalid parts of an answer are dropped without an error", () => {
-  expect(parseSummary('{"summary": "Answer: Yes", "asks": ["", " Pay ", 5], "dates": null}')).toEqual({
-    summary: "Yes",
-    asks: ["Pay"],
-    dates: [],
-  });
-  expect(parseAsk('{"answer": 42, "sources": ["a", "made up", "a"]}', ["a", "b"])).toEqual({
+  expect(parseSummary('{"summary": ["Answer: Yes", "No"], "asks": ["", " Pay ", 5], "dates": null}')).toEqual(
+    {
+      summary: "Yes\nNo",
+      asks: ["Pay"],
+      dates: [],
+    },
+  );
+  expect(parseAsk('{"answer": 42, "sources": ["[a]", "unknown", "a"]}', ["a", "b"])).toEqual({
     answer: "42",
     sources: ["a"],
   });
@@ -178,7 +189,16 @@ test("invalid parts of an answer are dropped without an error", () => {
   expect(parseActions("{}")).toEqual({ tasks: [], meetings: [], deadlines: [] });
 });
 
-test("text answers lose the markers, the role and the code fence", () => {
+test("text answers lose the thoughts, the markers, the role and the code fence", () => {
+  expect(sanitizeOutput("<think>\nMaybe {this}?\n</think>\n\nYes")).toBe("Yes");
+  expect(sanitizeOutput("They want a date.\n</think>\nAnswer: Yes")).toBe("Yes");
+  expect(sanitizeOutput("<|channel>thought\nWhen?<channel|>Yes")).toBe("Yes");
+  expect(
+    sanitizeOutput(
+      "<|channel|>analysis<|message|>When?<|end|><|start|>assistant<|channel|>final<|message|>Yes",
+    ),
+  ).toBe("Yes");
+  expect(sanitizeOutput("<think>This could be a newsletter, or")).toBe("");
   expect(sanitizeOutput(`Answer: ${BEGIN}Thanks, see you then.${END}\n`)).toBe("Thanks, see you then.");
   expect(sanitizeOutput("```text\nThanks,\nAnn\n```")).toBe("Thanks,\nAnn");
 });

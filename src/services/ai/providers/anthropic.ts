@@ -5,10 +5,10 @@ import {
   MODEL_LIST_OPTIONS,
   maxAnswerTokens,
   type ProviderConfig,
-  resolveProviderSettings,
+  resolveService,
   withJsonInstruction,
 } from "./config";
-import { callService, type JsonService, lenientOptional } from "./transport";
+import { callService, lenientOptional } from "./transport";
 
 const API_VERSION = "2023-06-01";
 
@@ -28,24 +28,17 @@ const Models = z.object({ data: z.array(z.object({ id: z.string() })) });
 export class AnthropicProvider implements AiProvider {
   readonly id = "anthropic";
   readonly model: string;
-  private readonly settings;
-  private readonly service: JsonService;
+  private readonly service;
 
   constructor(config: ProviderConfig) {
-    this.settings = resolveProviderSettings(config);
-    const { model, label, baseUrl, apiKey } = this.settings;
-    this.model = model;
-    this.service = {
-      label,
-      baseUrl,
-      headers: { "x-api-key": apiKey, "anthropic-version": API_VERSION },
-    };
+    this.service = resolveService(config, (key) => ({ "x-api-key": key, "anthropic-version": API_VERSION }));
+    this.model = this.service.model;
   }
 
   capabilities = () => ({ embed: false });
 
   async complete(request: AiRequest): Promise<AiCompletion> {
-    const model = this.settings.modelFor(request);
+    const model = this.service.modelFor(request);
     const system = request.json ? withJsonInstruction(request.system) : request.system;
     const thinks = TAKES_EFFORT.test(model);
     const body = {
@@ -56,7 +49,7 @@ export class AnthropicProvider implements AiProvider {
       ...(system && { system }),
       ...(thinks && { output_config: { effort: request.tier === "cheap" ? "low" : "medium" } }),
     };
-    const { timeoutMs } = this.settings;
+    const { timeoutMs } = this.service;
     const answer = await callService(this.service, "/v1/messages", Answer, { body, timeoutMs });
     if (answer.stop_reason === "refusal") throw declinedError();
     return {

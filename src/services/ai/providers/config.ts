@@ -1,4 +1,5 @@
 import type { AiKeySettings } from "../../../common/records/settings";
+import { MINUTE_MS } from "../../../common/time";
 import { AiError } from "../aiError";
 import type { AiRequest } from "../provider";
 import { providerInfo } from "./catalog";
@@ -9,39 +10,35 @@ export interface ProviderConfig {
   model?: string;
   baseUrl?: string;
   embedModel?: string;
-  /** Overrides the default timeout for an answer. */
-  timeoutMs?: number;
-  /** The service accepts a setting that turns thinking off, and all its models support it. */
-  noThinking?: boolean;
 }
 
 const CHAT_TIMEOUT_MS = 90_000;
+/** For the user's own computers. They may write only a few words a second. */
+const OWN_SERVER_TIMEOUT_MS = 20 * MINUTE_MS;
 export const EMBED_TIMEOUT_MS = 60_000;
 export const MODEL_LIST_OPTIONS = { timeoutMs: 20_000, retries: 1 };
 const ANSWER_TOKENS = 2048;
 
-/** The settings that all services share: the address, the models by tier, and the key where one is needed. */
-export function resolveProviderSettings({
-  provider,
-  apiKey = "",
-  model,
-  baseUrl,
-  embedModel,
-  timeoutMs,
-}: ProviderConfig) {
+/** What all services have: an address, models by tier, and headers with the key where one is needed. */
+export function resolveService(
+  { provider, apiKey = "", model, baseUrl, embedModel }: ProviderConfig,
+  headersFor: (apiKey: string) => Record<string, string>,
+) {
   const info = providerInfo(provider);
   const vendor = provider === "gemini" ? "Gemini" : provider === "anthropic" ? "Anthropic" : "OpenAI";
   if (!apiKey && provider !== "custom") throw new AiError("auth", `${vendor} API key is missing.`);
   // A header can't hold other characters, and the error about it would show the key.
   if (!/^[\x21-\x7e]*$/.test(apiKey)) throw new AiError("auth", `${vendor} API key is not valid.`);
   const standard = model || info.defaultModel;
+  const address = baseUrl || info.defaultBaseUrl;
   return {
-    apiKey,
+    headers: headersFor(apiKey),
     label: provider === "custom" ? "AI endpoint" : vendor,
-    baseUrl: baseUrl || info.defaultBaseUrl,
+    baseUrl: address,
     model: standard,
     embedModel: embedModel || info.embedModel,
-    timeoutMs: timeoutMs ?? CHAT_TIMEOUT_MS,
+    // Services on the internet encrypt their connections.
+    timeoutMs: /^http:/i.test(address) ? OWN_SERVER_TIMEOUT_MS : CHAT_TIMEOUT_MS,
     modelFor: ({ tier }: Pick<AiRequest, "tier">) =>
       tier === "cheap" ? info.cheapModel || standard : standard,
   };

@@ -12,7 +12,7 @@ import {
   isGatewayMissing,
   readRefusal,
 } from "./gatewayErrors";
-import { errorFromResponse, fetchWithRetry } from "./transport";
+import { errorFromResponse, fetchWithRetry, postJson } from "./transport";
 import { trimForCloud } from "./trimForCloud";
 
 const REGISTRATION_OPTIONS = { timeoutMs: 15_000, retries: 1 };
@@ -26,12 +26,6 @@ const Answer = z.object({
   text: z.string(),
   model: z.string().optional(),
   usage: z.object({ inputTokens: z.number().default(0), outputTokens: z.number().default(0) }).optional(),
-});
-
-const postJson = (body: unknown, token?: string): RequestInit => ({
-  method: "POST",
-  headers: { "content-type": "application/json", ...(token && { authorization: `Bearer ${token}` }) },
-  body: JSON.stringify(body),
 });
 
 /** Registers this installation with the maker's gateway and returns its token. */
@@ -77,7 +71,7 @@ export class NuveloGateway {
    */
   private async post(path: string, body: unknown): Promise<Response> {
     const url = withoutTrailingSlashes(this.baseUrl) + path;
-    const request = postJson(body, this.installToken);
+    const request = postJson(body, { authorization: `Bearer ${this.installToken}` });
     for (let isLast = false; ; isLast = true) {
       const response = await fetchWithRetry(url, request, {
         retries: 0,
@@ -136,7 +130,11 @@ const UNREACHABLE: CloudStatus = {
 /** The gateway's health. Needs no token and never throws. */
 export async function gatewayHealth(baseUrl: string): Promise<CloudStatus> {
   try {
-    const response = await fetchWithRetry(`${withoutTrailingSlashes(baseUrl)}/healthz`, {}, HEALTH_OPTIONS);
+    const response = await fetchWithRetry(
+      `${withoutTrailingSlashes(baseUrl)}/healthz`,
+      { headers: {} },
+      HEALTH_OPTIONS,
+    );
     const text = await readText(response);
     const answer = Health.safeParse(tryParseJson(text));
     if (!response.ok || !answer.success) return UNREACHABLE;

@@ -7,9 +7,9 @@ import {
   MODEL_LIST_OPTIONS,
   maxAnswerTokens,
   type ProviderConfig,
-  resolveProviderSettings,
+  resolveService,
 } from "./config";
-import { callService, type JsonService, lenientOptional } from "./transport";
+import { callService, lenientOptional } from "./transport";
 
 /** All current models think before they answer; thinking can only be reduced, not turned off. */
 const THINKING_TOKENS = 8000;
@@ -56,20 +56,17 @@ function littleThinking(model: string) {
 export class GeminiProvider implements AiProvider {
   readonly id = "gemini";
   readonly model: string;
-  private readonly settings;
-  private readonly service: JsonService;
+  private readonly service;
 
   constructor(config: ProviderConfig) {
-    this.settings = resolveProviderSettings(config);
-    const { model, label, baseUrl, apiKey } = this.settings;
-    this.model = model;
-    this.service = { label, baseUrl, headers: { "x-goog-api-key": apiKey } };
+    this.service = resolveService(config, (key) => ({ "x-goog-api-key": key }));
+    this.model = this.service.model;
   }
 
   capabilities = () => ({ embed: true });
 
   async complete(request: AiRequest): Promise<AiCompletion> {
-    const model = this.settings.modelFor(request);
+    const model = this.service.modelFor(request);
     const contents = request.messages.map((turn) => ({
       role: turn.role === "assistant" ? "model" : "user",
       ...content(turn.content),
@@ -86,7 +83,7 @@ export class GeminiProvider implements AiProvider {
     const path = `/v1beta/models/${encodeURIComponent(model)}:generateContent`;
     const answer = await callService(this.service, path, Answer, {
       body,
-      timeoutMs: this.settings.timeoutMs,
+      timeoutMs: this.service.timeoutMs,
     });
     const blocked = answer.promptFeedback?.blockReason;
     if (blocked) throw new AiError("content", `Gemini blocked the request (${blocked}).`);
@@ -108,7 +105,7 @@ export class GeminiProvider implements AiProvider {
   }
 
   async embed(texts: string[]): Promise<AiEmbedding> {
-    const model = this.settings.embedModel!;
+    const model = this.service.embedModel!;
     const body = { requests: texts.map((text) => ({ model: `models/${model}`, content: content(text) })) };
     const path = `/v1beta/models/${encodeURIComponent(model)}:batchEmbedContents`;
     const answer = await callService(this.service, path, Embeddings, { body, timeoutMs: EMBED_TIMEOUT_MS });

@@ -3,7 +3,7 @@ import { type WebAnswer, WebService } from "../../../../test/fixtures/webService
 import type { AiRequest } from "../provider";
 import type { ProviderConfig } from "./config";
 import { createProvider } from "./createProvider";
-import { retryAfterMs } from "./transport";
+import { fetchWithRetry, retryAfterMs } from "./transport";
 
 const services: WebService[] = [];
 
@@ -86,7 +86,7 @@ describe("the request to each service", () => {
   });
 
   test("an OpenAI-compatible endpoint, without a key", async () => {
-    const { url, calls } = await service({ body: gpt("<think>\nMaybe {this}?\n</think>\n\n{}") });
+    const { url, calls } = await service({ body: gpt("{}") });
     const provider = createProvider({ provider: "custom", baseUrl: `${url}/v1`, model: "llama" });
     expect(await provider.complete(question)).toEqual({ ...answered, model: "gpt-6.2-sol" });
     expect(calls[0]!.path).toBe("/v1/chat/completions");
@@ -290,6 +290,14 @@ test("a failing service is tried three times, with growing delays", async () => 
   });
   expect(calls).toHaveLength(3);
   expect(performance.now() - startedAt).toBeGreaterThan(1490);
+});
+
+test("a service that is too slow isn't asked again", async () => {
+  const stub = await new WebService(() => new Promise(() => {})).start();
+  services.push(stub);
+  const asked = fetchWithRetry(stub.url, { headers: {} }, { timeoutMs: 50 });
+  await expect(asked).rejects.toThrow("The AI provider did not answer in time.");
+  expect(stub.calls).toHaveLength(1);
 });
 
 test.each([

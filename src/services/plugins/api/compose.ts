@@ -1,5 +1,5 @@
 import { z } from "zod";
-import type { OperationAttachment } from "../../../common/plugins/messages";
+import type { OperationAttachment, RendererOp } from "../../../common/plugins/messages";
 import { cleanBase64 } from "../base64";
 import { type Caller, type HostMethod, type HostMethods, invalid, method, runInWindow } from "./method";
 import { base64Length, fileName, lenientParameters, parameters, text, truncatedText } from "./parameters";
@@ -46,84 +46,47 @@ function addresses(field: string) {
 
 /** The methods for mail that is being written. Only the user can send it. */
 export const composeMethods: HostMethods = {
-  "compose.insertText": method(
-    "compose.modify",
-    "anytime",
-    parameters("compose.insertText", { text: text("text", 200_000), ...draftParameter }),
-    (params, caller) =>
-      runInWindow({ kind: "compose.insertText", ...draftOf(params, caller), text: params.text }),
+  "compose.insertText": draftMethod(
+    "compose.insertText",
+    { text: text("text", 200_000) },
+    (params) => params,
   ),
-  "compose.insertHtml": method(
-    "compose.modify",
-    "anytime",
-    parameters("compose.insertHtml", { html: text("html", 500_000), ...draftParameter }),
-    (params, caller) =>
-      runInWindow({
-        kind: "compose.insertHtml",
-        ...draftOf(params, caller),
-        html: params.html,
-        ...domainsOf(caller),
-      }),
+  "compose.insertHtml": draftMethod(
+    "compose.insertHtml",
+    { html: text("html", 500_000) },
+    ({ html }, caller) => ({
+      html,
+      ...domainsOf(caller),
+    }),
   ),
-  "compose.setSubject": method(
-    "compose.modify",
-    "anytime",
-    parameters("compose.setSubject", { subject: text("subject", 998), ...draftParameter }),
-    (params, caller) =>
-      runInWindow({ kind: "compose.setSubject", ...draftOf(params, caller), subject: params.subject }),
+  "compose.setSubject": draftMethod(
+    "compose.setSubject",
+    { subject: text("subject", 998) },
+    (params) => params,
   ),
   "compose.getDraft": draftQuery("compose.getDraft"),
   "compose.listAttachments": draftQuery("compose.listAttachments"),
   "compose.sizeLimit": draftQuery("compose.sizeLimit"),
 
-  "compose.addAttachment": method(
-    "compose.modify",
-    "anytime",
-    parameters("compose.addAttachment", { ...attachment, ...draftParameter }),
-    async (params, caller) =>
-      runInWindow({
-        kind: "compose.addAttachment",
-        ...draftOf(params, caller),
-        attachment: await checkedAttachment(params),
-      }),
+  "compose.addAttachment": draftMethod("compose.addAttachment", attachment, async (params) => ({
+    attachment: await checkedAttachment(params),
+  })),
+  "compose.replaceAttachment": draftMethod(
+    "compose.replaceAttachment",
+    { index, ...attachment },
+    async (params) => ({ index: params.index, attachment: await checkedAttachment(params) }),
   ),
-  "compose.replaceAttachment": method(
-    "compose.modify",
-    "anytime",
-    parameters("compose.replaceAttachment", { index, ...attachment, ...draftParameter }),
-    async (params, caller) =>
-      runInWindow({
-        kind: "compose.replaceAttachment",
-        ...draftOf(params, caller),
-        index: params.index,
-        attachment: await checkedAttachment(params),
-      }),
-  ),
-  "compose.removeAttachment": method(
-    "compose.modify",
-    "anytime",
-    parameters("compose.removeAttachment", { index, ...draftParameter }),
-    (params, caller) =>
-      runInWindow({ kind: "compose.removeAttachment", ...draftOf(params, caller), index: params.index }),
-  ),
-  "compose.readAttachment": method(
-    "compose.modify",
-    "anytime",
-    parameters("compose.readAttachment", {
+  "compose.removeAttachment": draftMethod("compose.removeAttachment", { index }, (params) => params),
+  "compose.readAttachment": draftMethod(
+    "compose.readAttachment",
+    {
       offset: wholeNumber("offset must be a non-negative integer", 0, Number.MAX_SAFE_INTEGER).optional(),
       length: wholeNumber(`length must be 1..${READ_CHUNK_MAX}`, 1, READ_CHUNK_MAX).optional(),
       index,
-      ...draftParameter,
-    }),
-    (params, caller) => {
-      const { offset, length } = params;
+    },
+    ({ index, offset, length }) => {
       const isSlice = offset !== undefined || length !== undefined;
-      return runInWindow({
-        kind: "compose.readAttachment",
-        ...draftOf(params, caller),
-        index: params.index,
-        ...(isSlice && { range: { offset: offset ?? 0, length: length ?? READ_CHUNK_MAX } }),
-      });
+      return { index, ...(isSlice && { range: { offset: offset ?? 0, length: length ?? READ_CHUNK_MAX } }) };
     },
   ),
 
@@ -142,6 +105,22 @@ export const composeMethods: HostMethods = {
       runInWindow({ kind: "compose.open", subject, ...rest, ...domainsOf(caller) }),
   ),
 };
+
+type Fields<Kind> = Omit<Extract<RendererOp, { kind: Kind }>, "kind" | "draftId">;
+
+/** A method that changes or reads one letter. `fieldsOf` returns what the window needs to know besides the letter. */
+function draftMethod<Kind extends RendererOp["kind"], S extends z.ZodRawShape>(
+  kind: Kind,
+  shape: S,
+  fieldsOf: (params: z.output<z.ZodObject<S>>, caller: Caller) => Fields<Kind> | Promise<Fields<Kind>>,
+): HostMethod {
+  const schema = parameters(kind, { ...shape, ...draftParameter });
+  return method("compose.modify", "anytime", schema, async (checked, caller) => {
+    const params = checked as z.output<z.ZodObject<S>> & { draftId?: string };
+    const fields = await fieldsOf(params, caller);
+    return runInWindow({ kind, ...fields, ...draftOf(params, caller) } as RendererOp);
+  });
+}
 
 /** A method whose only parameter is the draft. */
 function draftQuery(kind: "compose.getDraft" | "compose.listAttachments" | "compose.sizeLimit"): HostMethod {

@@ -31,15 +31,15 @@ export class BackgroundFrames {
    * Whether the frame may still start: there is no window yet, the program is locked, or less than a minute has
    * passed since a call first found the frame missing.
    */
-  mayStillStart(pluginId: string, now = Date.now()): boolean {
+  mayStillStart(pluginId: string): boolean {
     const window = this.window();
     if (!window || this.isLocked()) {
       this.missingSince.delete(pluginId);
       return true;
     }
     if (this.running.get(pluginId) === window) return false;
-    const since = this.missingSince.get(pluginId) ?? now;
+    const since = this.missingSince.get(pluginId) ?? Date.now();
     this.missingSince.set(pluginId, since);
-    return now - since < START_TIMEOUT_MS;
+    return Date.now() - since < START_TIMEOUT_MS;
   }
 }

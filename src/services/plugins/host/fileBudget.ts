@@ -13,7 +13,8 @@ export class FileBudget {
   constructor(private readonly onFlood: (pluginId: string) => void = () => {}) {}
 
   /** Counts the bytes, and returns whether they may be served. */
-  tryUse(pluginId: string, bytes: number, now = performance.now()): boolean {
+  tryUse(pluginId: string, bytes: number): boolean {
+    const now = performance.now();
     const known = this.minutes.get(pluginId);
     const { start, requestedBytes: before } =
       known && now - known.start < MINUTE_MS ? known : { start: now, requestedBytes: 0 };

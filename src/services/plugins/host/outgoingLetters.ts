@@ -1,7 +1,7 @@
 import { RPC_ERRORS } from "../../../common/plugins/messages";
+import { pluginDraft } from "../../../common/plugins/pluginDraft";
 import type { Draft } from "../../../common/records/drafts";
 import type { BeforeSendVerdict, PluginRecord } from "../../../common/records/plugins";
-import { pluginDraft } from "../mailView";
 import type { BackgroundFrames } from "./backgroundFrames";
 import { LOCKED_ERROR, type PluginFailures, protectsOutgoingMail } from "./failures";
 import type { Hooks } from "./hooks";
@@ -12,18 +12,6 @@ const MESSAGE_BYTES_MAX = 50 * 1024 * 1024;
 /** The headers of a message must end within this many bytes. */
 const HEADERS_MAX = 64 * 1024;
 const REASON_MAX = 300;
-
-/** Stops a letter from being sent; the message names the plug-in. */
-export class PluginSendError extends Error {
-  override name = "PluginSendError";
-
-  constructor(
-    readonly pluginName: string,
-    detail: string,
-  ) {
-    super(`${pluginName}: ${detail}`);
-  }
-}
 
 interface Envelope {
   from: string;
@@ -100,7 +88,7 @@ export class OutgoingLetters {
 
   private async protect(plugin: PluginRecord, raw: Uint8Array, draft: Draft, envelope: Envelope) {
     const { id, killedReason } = plugin;
-    const sendError = (detail: string) => new PluginSendError(plugin.manifest.name, detail);
+    const sendError = (detail: string) => new Error(`${plugin.manifest.name}: ${detail}`);
     if (killedReason !== null) {
       const why = killedReason && ` (${killedReason})`;
       throw sendError(`withdrawn by the registry${why}; switch it off to send without it`);

@@ -23,14 +23,14 @@ export class Schedules {
     private readonly isLocked: () => boolean,
   ) {}
 
-  async runDue(now = Date.now()): Promise<void> {
+  async runDue(): Promise<void> {
     for (const { id, manifest } of this.runnable()) {
       for (const schedule of manifest.extensionPoints.schedules ?? []) {
         if (this.isLocked()) return;
         const key = lastRunKey(id, schedule.id);
         const lastRunAt = this.store.getKv<string | null>(key, null);
         if (lastRunAt === null) this.store.setKv(key, nowIso());
-        else if (now - Date.parse(lastRunAt) >= schedule.intervalMinutes * MINUTE_MS) {
+        else if (Date.now() - Date.parse(lastRunAt) >= schedule.intervalMinutes * MINUTE_MS) {
           await this.run(id, schedule.id);
         }
       }

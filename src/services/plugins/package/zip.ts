@@ -33,24 +33,24 @@ const inflate = promisify(inflateRaw);
  * Reads an untrusted archive. Sizes and checksums come from the central directory; a package that doesn't
  * match them exactly is refused as a whole.
  */
-export async function readZip(bytes: Buffer, limits = ZIP_LIMITS): Promise<PackageFiles> {
+export async function readZip(bytes: Buffer): Promise<PackageFiles> {
   const files: PackageFiles = new Map();
   let total = 0;
-  for (const entry of readCentralDirectory(bytes, limits.maxEntries)) {
+  for (const entry of readCentralDirectory(bytes, ZIP_LIMITS.maxEntries)) {
     if (entry.name.endsWith("/")) continue;
     const name = `entry "${entry.name}"`;
     if (!safeEntryName(entry.name)) throw new ZipError(`${name} has an unsafe path`);
     if (isTooLong(entry.name)) throw new ZipError(`entry "${entry.name.slice(0, 60)}…" has too long a path`);
-    if (entry.size > limits.maxFileBytes) {
-      throw new ZipError(`${name} is larger than ${limits.maxFileBytes} bytes`);
+    if (entry.size > ZIP_LIMITS.maxFileBytes) {
+      throw new ZipError(`${name} is larger than ${ZIP_LIMITS.maxFileBytes} bytes`);
     }
     total += entry.size;
-    if (total > limits.maxTotalBytes) {
-      throw new ZipError(`package exceeds ${limits.maxTotalBytes} bytes uncompressed`);
+    if (total > ZIP_LIMITS.maxTotalBytes) {
+      throw new ZipError(`package exceeds ${ZIP_LIMITS.maxTotalBytes} bytes uncompressed`);
     }
     const packed = packedData(bytes, entry);
     const data =
-      entry.method === STORED ? Buffer.from(packed) : await unpack(packed, name, limits.maxFileBytes);
+      entry.method === STORED ? Buffer.from(packed) : await unpack(packed, name, ZIP_LIMITS.maxFileBytes);
     if (data.length !== entry.size) throw new ZipError(`${name} size mismatch`);
     await nextTurn();
     if (crc32(data) !== entry.crc) throw new ZipError(`${name} CRC mismatch`);

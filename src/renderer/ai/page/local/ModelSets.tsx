@@ -9,12 +9,7 @@ import { Spinner } from "../../../ui/Spinner";
 import { showAiFailure } from "../../shared/showAiFailure";
 import { progressText } from "./ModelRow";
 
-const MODEL_SETS = {
-  fast: ["lfm2-1.2b", "nomic-embed-text-v1.5"],
-  full: ["qwen3-4b-instruct", "lfm2-1.2b", "nomic-embed-text-v1.5"],
-};
-
-type ModelSetId = keyof typeof MODEL_SETS;
+type ModelSetId = "fast" | "full";
 
 /** Sets of models that work well together and are downloaded in one go. */
 export function ModelSets({ runtime }: { runtime: AiRuntimeView }) {
@@ -41,7 +36,9 @@ interface ModelSetProps {
 function ModelSet({ id, runtime: { models, downloads }, isSuggested }: ModelSetProps) {
   const t = useT();
   const [wasStartedHere, setStartedHere] = useState(false);
-  const modelsInSet = models.filter((model) => MODEL_SETS[id].includes(model.id));
+  const modelsInSet = models.filter(
+    ({ kind, small, recommended }) => kind === "embed" || small || (recommended && id === "full"),
+  );
   const size = formatBytes(modelsInSet.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0));
   const isDone = modelsInSet.length > 0 && modelsInSet.every(({ installed }) => installed);
   const failedDownload = modelsInSet

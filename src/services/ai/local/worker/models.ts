@@ -21,11 +21,13 @@ interface LoadedEmbedder {
   path: string;
   model: LlamaModel;
   context: LlamaEmbeddingContext;
+  contextTokens: number;
 }
 
 const CONTEXT_TOKENS_MIN = 2048;
-const EMBED_CONTEXT = 2048;
-const EMBED_TOKENS_MAX = 1900;
+const EMBED_TOKENS_MAX = 2048;
+/** For those that the library adds at the beginning and the end of a text. */
+const EMBED_SPARE_TOKENS = 4;
 
 export const engineThreads = (processors: number) => Math.max(2, Math.min(8, Math.floor(processors / 2)));
 const threads = engineThreads(availableParallelism());
@@ -55,8 +57,8 @@ export class Models {
       }),
     );
     if (!this.embedder) return chats;
-    const { path, model } = this.embedder;
-    return [...chats, { path, kind: "embed", bytes: model.size, contextTokens: EMBED_CONTEXT }];
+    const { path, model, contextTokens } = this.embedder;
+    return [...chats, { path, kind: "embed", bytes: model.size, contextTokens }];
   }
 
   async loadChat(load: ModelLoad): Promise<LoadedChat> {
@@ -86,11 +88,11 @@ export class Models {
   }
 
   async embed({ texts, modelPath, gpu }: EmbeddingJob): Promise<EmbeddingResult> {
-    const { model, context } = await this.getEmbedder(modelPath, gpu);
+    const { model, context, contextTokens } = await this.getEmbedder(modelPath, gpu);
     const vectors: number[][] = [];
     let tokens = 0;
     for (const text of texts) {
-      const start = model.tokenize(text).slice(0, EMBED_TOKENS_MAX);
+      const start = model.tokenize(text).slice(0, contextTokens - EMBED_SPARE_TOKENS);
       tokens += start.length;
       vectors.push([...(await context.getEmbeddingFor(start)).vector]);
     }
@@ -103,13 +105,12 @@ export class Models {
     await this.freeEmbedder();
     const model = await engine.loadModel({ modelPath: path });
     try {
+      // The engine aborts if a text is longer than the model's own limit.
+      const contextTokens = Math.min(EMBED_TOKENS_MAX, model.trainContextSize);
       // If a text were split into several batches, only its end would count.
-      const context = await model.createEmbeddingContext({
-        contextSize: EMBED_CONTEXT,
-        batchSize: EMBED_CONTEXT,
-        threads,
-      });
-      this.embedder = { path, model, context };
+      const sizes = { contextSize: contextTokens, batchSize: contextTokens };
+      const context = await model.createEmbeddingContext({ ...sizes, threads });
+      this.embedder = { path, model, context, contextTokens };
       return this.embedder;
     } catch (error) {
       await free(model);

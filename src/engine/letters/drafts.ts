@@ -9,6 +9,7 @@ import { defaultSecure, encryptedSecureOptions, trackingDefaults } from "../acco
 import { type EngineContext, type EngineService, inBackground } from "../context";
 import { withMigratedAttachmentPaths } from "../mail/migratedPaths";
 import type { Inverse } from "../undoStack";
+import { ComposeFiles } from "./composeFiles";
 import type { LetterStates } from "./letterStates";
 import { OtherDevices } from "./otherDevices";
 import { ServerCopies } from "./serverCopies";
@@ -43,6 +44,7 @@ export class Drafts implements EngineService {
   /** The drafts' copies on the server. */
   readonly copies: ServerCopies;
   readonly otherDevices: OtherDevices;
+  readonly files: ComposeFiles;
   /**
    * Deleted drafts, as Undo would restore them. A compose window still saves once while it closes; that save updates
    * the entry here.
@@ -55,6 +57,7 @@ export class Drafts implements EngineService {
   ) {
     this.copies = new ServerCopies(context, states);
     this.otherDevices = new OtherDevices(context, states, this.copies);
+    this.files = new ComposeFiles(context);
   }
 
   /** Uploads a copy of each draft that has none, as after a quit: the search only finds drafts with a copy. */
@@ -81,9 +84,10 @@ export class Drafts implements EngineService {
   }
 
   async save(
-    draft: Draft,
+    input: Draft,
     { push = false, isInterrupted = false, copyToServer = true, pictures }: SaveOptions = {},
   ): Promise<Draft> {
+    const draft = push && input.sendAt ? await this.files.copyOwnFiles(input) : input;
     if (!this.states.allows(draft.id, "change")) {
       const late: Draft = { ...draft, updatedAt: nowIso() };
       const deleted = this.deleted.get(draft.id);
@@ -224,8 +228,12 @@ export class Drafts implements EngineService {
     }
   }
 
+  async deleteUnusedFiles(): Promise<void> {
+    await this.files.deleteFilesExcept(await this.listAttachmentPaths());
+  }
+
   /** The files of all letters that are stored, open, or can be brought back by Undo. */
-  async listAttachmentPaths(): Promise<unknown[]> {
+  private async listAttachmentPaths(): Promise<unknown[]> {
     const { store } = this.context;
     const letters: (Draft | null)[] = [...this.deleted.values()].map(({ draft }) => draft);
     // An open letter is stored only once it has been changed.

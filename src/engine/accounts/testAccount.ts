@@ -1,12 +1,12 @@
 import { classifyAccountError, errorDetail } from "../../common/accountErrors";
 import { errorFields, firstLine } from "../../common/errors";
+import { serversOf } from "../../common/mailPresets";
 import type { ServerSettings } from "../../common/records/accounts";
 import type { AccountInput } from "../../common/records/requests";
 import type { AccountTestResult } from "../../common/records/sync";
 import { ImapSmtpProvider } from "../../providers/imap/imapSmtpProvider";
 import { verifySmtp } from "../../providers/imap/smtp";
 import type { Credentials } from "../../providers/mailProvider";
-import { serversOf } from "./credentials";
 
 const TEST_TIMEOUT_MS = 30_000;
 

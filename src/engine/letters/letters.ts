@@ -1,5 +1,5 @@
+import { serversOf } from "../../common/mailPresets";
 import { SizeLimits } from "../../providers/imap/sizeLimits";
-import { serversOf } from "../accounts/credentials";
 import type { EngineContext, EngineService } from "../context";
 import type { Feature } from "../feature";
 import { calendarRequests } from "./calendar";

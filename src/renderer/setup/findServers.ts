@@ -32,7 +32,7 @@ function applyKnownServers(address: string): void {
   }
 }
 
-const accountWith = (address: string) =>
+export const accountWith = (address: string) =>
   useStore.getState().accounts.find(({ email }) => email.toLowerCase() === address.toLowerCase());
 
 const presetOf = ({ provider, email, smtp }: Account) =>

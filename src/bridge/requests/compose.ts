@@ -8,8 +8,8 @@ export interface ComposeRequests {
   /** Creates a reply to a message, or a letter that forwards it. */
   quoteFor(messageId: string, mode: "reply" | "replyAll" | "forward"): Draft;
   /**
-   * `push` also updates the copy on the server at once, unless `isUnchanged` says that the user has only looked at the
-   * letter. `isInterrupted` says that the program is quitting before the letter was sent or complete.
+   * `push` also updates the copy on the server at once, unless `isUnchanged` says that nothing was written since the last
+   * save. `isInterrupted` says that the program is quitting before the letter was sent or complete.
    */
   saveDraft(
     draft: Draft,

@@ -161,7 +161,7 @@ describe("drafts", () => {
       program.list(account, "drafts").every(({ remoteId }) => remoteId === `${phone!.uid}`),
     );
 
-    await compose.saveDraft({ ...draft, text }, { push: true });
+    await compose.saveDraft({ ...draft, text }, { push: true, isUnchanged: text === draft.text });
     await compose.setOpenDrafts([]);
     await eventually(() => program.store.countOutbox() === 0);
     const texts = (await onServer("Drafts")).map(({ raw }) => left.find((each) => raw.includes(each)));
@@ -316,7 +316,7 @@ describe("drafts", () => {
       await removeFirst();
       if (text) await appendDraft(text);
       await program.engine.sync.now();
-      if (text) await program.engine.compose.saveDraft(draft, { push: true });
+      if (text) await program.engine.compose.saveDraft(draft, { push: true, isUnchanged: true });
       await eventually(() => program.store.countOutbox() === 0);
       expect(program.list(account, "drafts")).toHaveLength(text ? 1 : 0);
       expect((await onServer("Drafts")).every(({ raw }) => raw.includes(text!))).toBe(true);

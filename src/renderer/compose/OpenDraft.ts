@@ -28,7 +28,8 @@ export interface SendAttempt {
  * goes through `changeSlowly`: sending and closing wait for it.
  */
 export class OpenDraft {
-  private changed = false;
+  /** Whether anything is left to save. */
+  changed = false;
   /** Whether the user has changed anything since the letter was opened. */
   wasChanged = false;
   private isClosed = false;

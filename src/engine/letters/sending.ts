@@ -54,7 +54,7 @@ export class Sending implements EngineService {
   /** Letters that are being checked or built. */
   private readonly runningWork = new Set<Promise<unknown>>();
   private isQuitting = false;
-  private isStopped = false;
+  isStopped = false;
 
   constructor(
     private readonly context: EngineContext,

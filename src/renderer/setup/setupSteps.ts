@@ -10,7 +10,6 @@ import { askConfirm } from "../ui/ask";
 import { accountWith, applyPreset, findServers } from "./findServers";
 import { isConnecting, toAccountInput } from "./setupForm";
 import { cancelPhase, setError, startPhase, useSetupForm } from "./setupStore";
-import { withTimeout } from "./withTimeout";
 
 /** The steps from an address to an account, in the order in which the user takes them. */
 
@@ -51,7 +50,7 @@ export async function connectAccount(): Promise<void> {
   const signal = startPhase("testing");
   try {
     // `stage` is the server that failed: "imap" or "smtp".
-    const { ok, code, error, stage } = await withTimeout(mail.accounts.test(input));
+    const { ok, code, error, stage } = await mail.accounts.test(input);
     if (signal.aborted) return;
     if (!ok) return setError(code ?? "unknown", error, stage);
     if (!(await confirmMove(input))) return cancelPhase();

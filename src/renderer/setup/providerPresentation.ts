@@ -20,12 +20,6 @@ const PRESENTATION = {
 /** How the wizard presents a mail provider, by the id of its preset. */
 export function presentationOf(presetId: string) {
   const id = presetId as keyof typeof PRESENTATION;
-  const { letter, colors, noteKey }: Presentation = PRESENTATION[id];
-  return {
-    letter,
-    colors,
-    noteKey,
-    nameKey: `wizard.choose.${id}`,
-    subtitleKey: `wizard.choose.${id}Sub`,
-  } as const;
+  const presentation: Presentation = PRESENTATION[id];
+  return { ...presentation, nameKey: `wizard.choose.${id}`, subtitleKey: `wizard.choose.${id}Sub` } as const;
 }

@@ -2,7 +2,7 @@ import { cpSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { ImapFlow } from "imapflow";
 import { createMessage, encrypt, readKey } from "openpgp";
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { TestEngine } from "../../../test/fixtures/engine";
 import { eventually } from "../../../test/fixtures/eventually";
 import { CuttableRelay } from "../../../test/servers/cuttableRelay";
@@ -494,7 +494,12 @@ describe("sending", () => {
     await compose.send(draft);
     const scheduled = (await compose.getDraft(draft.id))!;
     const attachments = [...scheduled.attachments, attach("moved.txt")];
-    await compose.saveDraft({ ...scheduled, attachments }, { push: true });
+    // The draft is saved, and copied to the server, shortly before its window closes.
+    vi.spyOn(Date, "now").mockReturnValue(Date.now() + 31_000);
+    await compose.saveDraft({ ...scheduled, attachments });
+    vi.restoreAllMocks();
+    await eventually(() => program.store.countOutbox() === 0);
+    await compose.saveDraft({ ...scheduled, attachments }, { push: true, isUnchanged: true });
     writeFileSync(join(program.folder, "edited.txt"), "Private notes");
     renameSync(join(program.folder, "moved.txt"), join(program.folder, "elsewhere.txt"));
 

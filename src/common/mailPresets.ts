@@ -93,10 +93,17 @@ const OTHER = {
 export const MAIL_PRESETS: readonly MailPreset[] = [GMAIL, OUTLOOK, YAHOO, ICLOUD, OTHER];
 
 /** The servers of providers whose accounts need no settings of their own. */
-export const PROVIDER_SERVERS: Record<
+const PROVIDER_SERVERS: Record<
   Exclude<ProviderKind, "imap">,
   { imap: ServerSettings; smtp: ServerSettings }
 > = { gmail: GMAIL, microsoft: OUTLOOK };
+
+type Servers = { imap?: ServerSettings; smtp?: ServerSettings };
+
+/** Accounts of the large providers always use that provider's servers, whatever else is stored with them. */
+export function serversOf(account: Pick<Account, "provider"> & Servers): Servers {
+  return account.provider === "imap" ? account : PROVIDER_SERVERS[account.provider];
+}
 
 export function presetById(id: string): MailPreset {
   return MAIL_PRESETS.find((preset) => preset.id === id) ?? OTHER;

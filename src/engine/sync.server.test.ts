@@ -222,3 +222,36 @@ describe('with an "All Mail" folder', () => {
     expect(idsOf(program.list(account, "archive"))).toEqual([id]);
   });
 });
+
+describe("an account whose provider moves its mail", () => {
+  const mailbox = new WorkersMailbox();
+  startOn(mailbox);
+
+  it("keeps the labels, though the new server has other numbers and all folders below the inbox", async () => {
+    const { user } = mailbox;
+    const { accounts, labels, messages } = program.engine;
+    await messages.archive([idOf("inbox", "b")]);
+    await sync();
+    const label = await labels.create("Moving");
+    const labelled = () => subjects(messages.list({ labelId: label.id }));
+    await labels.apply([idOf("inbox", "c"), idOf("archive", "b")], [label.id]);
+    await cyrus.deliver(user, ...["d", "c"].map((name) => mailbox.mail(name)));
+    const uidValidity = await withClient(cyrus, user, async (client) => {
+      await client.mailboxCreate("INBOX.Archive");
+      await client.append("INBOX.Archive", Buffer.from(mailbox.mail("b")));
+      return Number((await client.mailboxOpen("INBOX")).uidValidity);
+    });
+    // Some servers give every folder the same UIDVALIDITY.
+    const { id, syncCursor } = program.store.findFolderByRole(account.id, "inbox")!;
+    program.store.setFolderCursor(id, syncCursor, uidValidity);
+
+    const server = (port: number) => ({ host: "localhost", port, secure: false });
+    const { imap, submission } = cyrus.ports;
+    const settings = { provider: "imap", imap: server(imap), smtp: server(submission) } as const;
+    expect(accounts.add({ ...user, ...settings, displayName: "" }).id).toBe(account.id);
+    await eventually(() => listed("inbox").includes("d"));
+    await sync();
+    expect(listed("inbox")).toEqual(["c", "d"]);
+    expect(labelled()).toEqual(["b", "c"]);
+  });
+});

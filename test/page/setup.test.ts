@@ -128,6 +128,17 @@ test("an account that is added again keeps its own servers, which no other addre
   }
   const hosts = (await given("accounts:test")).map((input) => (input as AccountInput).imap?.host);
   expect(hosts).toEqual([own.host, "imap.firm.example", own.host, "imap.mail.yahoo.com"]);
+
+  // On another server, the account shows only the mail there.
+  core.answer("accounts:test", () => ({ ok: true, code: null, error: null, stage: null }));
+  await field("Email address").fill("ann@firm.example");
+  await page.keyboard.press("Tab");
+  await button("Server settings").click();
+  await page.locator("#setup-imap-host").fill("mail.new.example");
+  await button("Connect").click();
+  await page.getByText("ann@firm.example will show only the mail on mail.new.example.").waitFor();
+  await button("Cancel").click();
+  expect(await given("accounts:add")).toEqual([]);
 });
 
 test("a known address fills in its provider's settings, and spaces are removed from an app password", async () => {

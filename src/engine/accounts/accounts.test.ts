@@ -57,8 +57,10 @@ it("an account always has a name, and labels drop the mail of a removed account"
 it("an account whose password has changed takes the new one and keeps its mail", async () => {
   const program = engineWithMail();
   const { store, secrets, engine } = program;
-  const { email, secretRef } = store.getAccount("me")!;
+  const account = store.getAccount("me")!;
+  const { email, secretRef } = account;
   const servers = { host: "127.0.0.1", port: 9, secure: false };
+  store.upsertAccount({ ...account, imap: servers });
   const add = (password: string) =>
     engine.accounts.add({ email, displayName: "", provider: "imap", password, imap: servers, smtp: servers });
   expect(() => add("other")).toThrow("already added");

@@ -1,6 +1,6 @@
 import { Refusal } from "../../common/codedError";
-import { PROVIDER_SERVERS } from "../../common/mailPresets";
-import type { Account, ServerSettings } from "../../common/records/accounts";
+import { serversOf } from "../../common/mailPresets";
+import type { Account } from "../../common/records/accounts";
 import type { SecretStore } from "../../core/secrets/secretStore";
 import { ImapSmtpProvider } from "../../providers/imap/imapSmtpProvider";
 import { type OAuthTokens, refreshAccessToken } from "../../providers/imap/oauth";
@@ -10,13 +10,6 @@ import type { EngineContext } from "../context";
 const REFRESH_AHEAD_MS = 60_000;
 
 type ContactsToken = Pick<OAuthTokens, "accessToken" | "expiresAt">;
-
-type Servers = { imap?: ServerSettings; smtp?: ServerSettings };
-
-/** Accounts of the large providers always use that provider's servers, whatever else is stored with them. */
-export function serversOf(account: Pick<Account, "provider"> & Servers): Servers {
-  return account.provider === "imap" ? account : PROVIDER_SERVERS[account.provider];
-}
 
 /** Creates a client for the account's mail servers. */
 export function providerFor(context: EngineContext, account: Account): ImapSmtpProvider {

@@ -1,12 +1,12 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { classifyAccountError, errorDetail } from "../../common/accountErrors";
 import { errorFields, firstLine } from "../../common/errors";
-import type { ServerSettings } from "../../common/records/accounts";
+import { serversOf } from "../../common/mailPresets";
 import type { AccountInput } from "../../common/records/requests";
 import type { AccountTestResult } from "../../common/records/sync";
 import { ImapSmtpProvider } from "../../providers/imap/imapSmtpProvider";
 import { verifySmtp } from "../../providers/imap/smtp";
 import type { Credentials } from "../../providers/mailProvider";
-import { serversOf } from "./credentials";
 
 const TEST_TIMEOUT_MS = 30_000;
 
@@ -14,7 +14,6 @@ const TEST_TIMEOUT_MS = 30_000;
 export async function testAccount(input: AccountInput, isOnline: () => boolean): Promise<AccountTestResult> {
   let stage: "imap" | "smtp" = "imap";
   let provider: ImapSmtpProvider | null = null;
-  let timer: NodeJS.Timeout | undefined;
 
   const attempt = async () => {
     const { imap, smtp, creds } = settingsFromInput(input);
@@ -25,9 +24,8 @@ export async function testAccount(input: AccountInput, isOnline: () => boolean):
     stage = "smtp";
     await verifySmtp(smtp, creds);
   };
-  const timeLimit = new Promise<never>((_, reject) => {
-    const error = Object.assign(new Error("Connection timed out"), { code: "ETIMEDOUT" });
-    timer = setTimeout(() => reject(error), TEST_TIMEOUT_MS);
+  const timeLimit = sleep(TEST_TIMEOUT_MS, null, { ref: false }).then(() => {
+    throw Object.assign(new Error("Connection timed out"), { code: "ETIMEDOUT" });
   });
 
   try {
@@ -40,17 +38,11 @@ export async function testAccount(input: AccountInput, isOnline: () => boolean):
     // The server's response says more than the generic "command failed".
     const detail = firstLine(errorFields(error).responseText) || errorDetail(error);
     return { ok: false, error: detail, code: offline ? "offline" : code, stage };
-  } finally {
-    clearTimeout(timer);
   }
 }
 
 /** The servers and credentials of an account that isn't stored yet. */
-function settingsFromInput(input: AccountInput): {
-  imap: ServerSettings;
-  smtp: ServerSettings;
-  creds: Credentials;
-} {
+function settingsFromInput(input: AccountInput) {
   const { imap, smtp } = serversOf(input);
   if (!imap || !smtp) throw new Error("Server settings are required");
   const user = input.email;

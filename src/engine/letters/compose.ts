@@ -6,7 +6,6 @@ import { isUid } from "../../providers/imap/uids";
 import type { EngineContext } from "../context";
 import { deleteForever, moveMail } from "../mail/changeMail";
 import { changeChosenMail } from "../mail/chosenMail";
-import type { ComposeFiles } from "./composeFiles";
 import type { Drafts } from "./drafts";
 import { HeldPictures } from "./heldPictures";
 import { BEING_SENT, type LetterStates } from "./letterStates";
@@ -22,7 +21,6 @@ import type { UnfinishedLetters } from "./unfinishedLetters";
 interface ComposeFeatures {
   states: LetterStates;
   drafts: Drafts;
-  files: ComposeFiles;
   sending: Sending;
   scheduled: ScheduledLetters;
   savingWhileLocked: SavingWhileLocked;
@@ -32,8 +30,9 @@ interface ComposeFeatures {
 
 /** Handles all requests from the compose window. */
 export function composeRequests(context: EngineContext, features: ComposeFeatures) {
-  const { drafts, files, sending, scheduled, sizeLimits, savingWhileLocked, unfinished } = features;
+  const { drafts, sending, scheduled, sizeLimits, savingWhileLocked, unfinished } = features;
   const { store } = context;
+  const { files } = drafts;
   const pictures = new HeldPictures(store);
   const saveDraft: Handlers["compose"]["saveDraft"] = async (draft, options) =>
     drafts.save(savingWhileLocked.savableDraft(draft), { ...options, pictures: await pictures.of(draft) });
@@ -106,7 +105,7 @@ async function discardMessage(context: EngineContext, drafts: Drafts, messageId:
  */
 async function openDraft(
   context: EngineContext,
-  { states, drafts, files }: ComposeFeatures,
+  { states, drafts }: ComposeFeatures,
   messageId: string,
 ): Promise<Draft> {
   const { store } = context;
@@ -123,7 +122,7 @@ async function openDraft(
     store.setRemoteDraftId(own.id, message.remoteId);
     return { ...own, remoteDraftId: message.remoteId };
   }
-  const rebuilt = await draftFromMessage(context, files, messageId);
+  const rebuilt = await draftFromMessage(context, drafts.files, messageId);
   // It may have been opened a second time while it was loading.
   const openedMeanwhile = await drafts.get(rebuilt.id);
   if (openedMeanwhile) return openedMeanwhile;

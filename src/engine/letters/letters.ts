@@ -1,10 +1,9 @@
+import { serversOf } from "../../common/mailPresets";
 import { SizeLimits } from "../../providers/imap/sizeLimits";
-import { serversOf } from "../accounts/credentials";
 import type { EngineContext, EngineService } from "../context";
 import type { Feature } from "../feature";
 import { calendarRequests } from "./calendar";
 import { composeRequests } from "./compose";
-import { ComposeFiles } from "./composeFiles";
 import { Drafts } from "./drafts";
 import { InviteAnswers } from "./inviteAnswers";
 import { LetterStates } from "./letterStates";
@@ -28,12 +27,8 @@ export function lettersFeature(context: EngineContext, tracking: ReadTracking) {
     onAccountAdded: ({ id }) => void sizeLimits.refresh(id),
     onAccountRemoved: (id) => sizeLimits.forget(id),
   };
-  const files = new ComposeFiles(context);
   const states = new LetterStates(context.store);
   const drafts = new Drafts(context, states);
-  const fileService: EngineService = {
-    deleteUnusedFiles: async () => files.deleteFilesExcept(await drafts.listAttachmentPaths()),
-  };
   const localDrafts = new LocalDrafts(context, states, drafts);
   const outcomes = new SendOutcomes(context, states, drafts, sizeLimits);
   drafts.otherDevices.onScheduledRemoved = (id) => outcomes.keepScheduled(id);
@@ -45,7 +40,6 @@ export function lettersFeature(context: EngineContext, tracking: ReadTracking) {
   const feature = {
     services: [
       sizeLimitService,
-      fileService,
       drafts,
       drafts.otherDevices,
       sending,
@@ -58,7 +52,6 @@ export function lettersFeature(context: EngineContext, tracking: ReadTracking) {
       compose: composeRequests(context, {
         states,
         drafts,
-        files,
         sending,
         scheduled,
         sizeLimits,

@@ -8,17 +8,11 @@ const LATE_MS = 60_000;
 
 /** Sends letters when they are due, but not while they are open for editing. */
 export class ScheduledLetters implements EngineService {
-  private isStopped = false;
-
   constructor(
     private readonly context: EngineContext,
     private readonly states: LetterStates,
     private readonly sending: Sending,
   ) {}
-
-  stop(): void {
-    this.isStopped = true;
-  }
 
   async tick(): Promise<void> {
     const due = this.context.store.dueScheduledDrafts(nowIso());
@@ -56,7 +50,8 @@ export class ScheduledLetters implements EngineService {
 
   private isDue(id: string): boolean {
     const sendAt = this.context.store.getDraftMetadata(id)?.sendAt;
-    if (this.isStopped || !sendAt || sendAt > nowIso() || this.states.of(id) !== "scheduled") return false;
+    if (this.sending.isStopped || !sendAt || sendAt > nowIso() || this.states.of(id) !== "scheduled")
+      return false;
     return !(this.states.isOpen(id) && this.hasWindow) && !this.sending.mustWaitForPlugins();
   }
 

@@ -54,7 +54,7 @@ export class Sending implements EngineService {
   /** Letters that are being checked or built. */
   private readonly runningWork = new Set<Promise<unknown>>();
   private isQuitting = false;
-  private isStopped = false;
+  isStopped = false;
 
   constructor(
     private readonly context: EngineContext,
@@ -94,16 +94,18 @@ export class Sending implements EngineService {
     const isDiscarded = () => this.states.of(input.id) === "discarded";
     const wasDiscarded = isDiscarded();
     const pictures = await storedPictures;
-    await checkAttachedFiles(withMigratedAttachmentPaths(this.context, input).attachments);
+    const isScheduled = input.sendAt !== null && input.sendAt > nowIso();
+    let letter = input;
+    if (isScheduled) letter = await this.drafts.files.copyOwnFiles(input);
+    else await checkAttachedFiles(withMigratedAttachmentPaths(this.context, input).attachments);
     // A missing key must show now: when the letter is built, the user may have closed the program.
     await this.context.deps.security.findProtection(input, recipientsOf(input));
     // The user has discarded it while its files were being read. One discarded earlier is open again.
     if (!wasDiscarded && isDiscarded()) return { undoUntil: null };
     this.states.assertAllows(input.id, "send");
 
-    const isScheduled = input.sendAt !== null && input.sendAt > nowIso();
     const sendAt = isScheduled ? input.sendAt : null;
-    const draft = this.drafts.saveLocally({ ...input, sendError: null, sendAt });
+    const draft = this.drafts.saveLocally({ ...letter, sendError: null, sendAt });
     this.states.clear(draft.id);
     if (!isScheduled) return { undoUntil: await this.countDown({ draft, pictures }) };
     this.drafts.refreshDraftList(draft.accountId);

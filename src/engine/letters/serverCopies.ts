@@ -94,11 +94,21 @@ export class ServerCopies {
   /** Takes a draft's copies out of the server's Drafts folder, and the queued ones out of the outbox. */
   remove(draft: Pick<Draft, "id" | "accountId" | "remoteDraftId">): void {
     const { store } = this.context;
-    if (this.cancelQueued(draft)) this.context.kick(draft.accountId);
-    const folder = store.findFolderByRole(draft.accountId, "drafts");
+    const { accountId } = draft;
+    const wasQueued = this.cancelQueued(draft);
+    const folder = store.findFolderByRole(accountId, "drafts");
     const stored = this.rowsOf(draft).filter(({ folderId }) => folderId === folder?.id);
     const uids = [draft.remoteDraftId ?? "", ...stored.map(({ remoteId }) => remoteId)].filter(isUid);
-    this.removeByUid(draft.accountId, [...new Set(uids)]);
+    const queued = store
+      .listOutbox(accountId)
+      .map(({ payload }) => (payload?.kind === "deleteDraft" ? payload.remoteDraftId : ""));
+    for (const remoteDraftId of new Set(uids)) {
+      // The local row has the Message-ID, which lets the worker find the copy in a renumbered folder.
+      if (!queued.includes(remoteDraftId))
+        store.enqueue(accountId, "deleteDraft", { kind: "deleteDraft", remoteDraftId });
+      this.dropCopy(accountId, remoteDraftId);
+    }
+    if (wasQueued || uids.length > 0) this.context.kick(accountId);
     // A copy that was moved here a moment ago has no UID yet; the worker finds it all the same.
     deleteForever(
       this.context,
@@ -115,24 +125,6 @@ export class ServerCopies {
     if (store.cancelDraftPushes(accountId, id) === 0) return false;
     store.enqueue(accountId, "deleteDraft", { kind: "deleteDraft", remoteDraftId: "", draftId: id });
     return true;
-  }
-
-  /** Takes copies that are known by their UIDs alone out of the server's Drafts folder. */
-  removeByUid(accountId: string, uids: readonly string[]): void {
-    const { store } = this.context;
-    const queued = new Set(
-      store
-        .listOutbox(accountId)
-        .map(({ payload }) => (payload?.kind === "deleteDraft" ? payload.remoteDraftId : "")),
-    );
-    for (const remoteDraftId of uids) {
-      // The local row has the Message-ID, which lets the worker find the copy in a renumbered folder.
-      if (!queued.has(remoteDraftId)) {
-        store.enqueue(accountId, "deleteDraft", { kind: "deleteDraft", remoteDraftId });
-      }
-      this.dropCopy(accountId, remoteDraftId);
-    }
-    if (uids.length > 0) this.context.kick(accountId);
   }
 
   /** The rows of a draft's copies, in whatever folder they are and whichever program made them. */

@@ -85,7 +85,7 @@ export function useClosing(openDraft: OpenDraft, editor: Editor, setError: (mess
     if (last && !openDraft.isSending) {
       // The user has seen the note about the interruption.
       if (last.sendError?.kind === "interrupted") openDraft.patchWithoutSaving({ sendError: null });
-      await openDraft.save({ push: true });
+      await openDraft.save({ push: true, isUnchanged: !openDraft.changed && !last.sendError });
       useStore.getState().showToast(t("compose.draftSaved"));
     } else openDraft.markUnchanged();
     useStore.getState().removeCompose(openDraft.current.id);

@@ -38,7 +38,7 @@ export function AccountForm({ oauthAvailable }: { oauthAvailable: Record<OAuthPr
   const form = useSetupForm();
   const { email, password, imapHost, smtpHost } = useErrorFocus(form);
   const preset = presetById(form.presetId);
-  const { nameKey, example } = presentationOf(form.presetId);
+  const { nameKey } = presentationOf(form.presetId);
   const oauth = preset.oauth && oauthAvailable?.[preset.oauth] ? preset.oauth : null;
 
   return (
@@ -62,7 +62,7 @@ export function AccountForm({ oauthAvailable }: { oauthAvailable: Record<OAuthPr
           type="email"
           autoComplete="email"
           spellCheck={false}
-          placeholder={example}
+          placeholder={`you@${preset.domains[0] ?? "example.com"}`}
           value={form.email}
           onChange={(event) => setEmail(event.target.value)}
           onBlur={onEmailEntered}

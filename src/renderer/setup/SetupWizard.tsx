@@ -11,7 +11,6 @@ import { IconButton } from "../ui/IconButton";
 import { Modal, ModalTitle } from "../ui/Modal";
 import { useFocusListOnUnmount } from "../ui/useFocusListOnUnmount";
 import { AccountForm } from "./AccountForm";
-import { ProviderBadge } from "./ProviderBadge";
 import { presentationOf } from "./providerPresentation";
 import { isConnecting } from "./setupForm";
 import { cancelConnecting, chooseProvider } from "./setupSteps";
@@ -113,7 +112,7 @@ function ProviderList({ firstRun, onSkip }: ProviderListProps) {
       <h3 className="mb-2 text-base font-semibold">{t("wizard.chooseTitle")}</h3>
       <div className="flex flex-col gap-1.5">
         {MAIL_PRESETS.map(({ id }, position) => {
-          const { nameKey, subtitleKey } = presentationOf(id);
+          const { nameKey, subtitleKey, letter, colors } = presentationOf(id);
           return (
             <button
               key={id}
@@ -122,7 +121,12 @@ function ProviderList({ firstRun, onSkip }: ProviderListProps) {
               onClick={() => chooseProvider(id)}
               className="flex items-center gap-3 rounded-lg border px-3 py-2 text-left transition-colors hover:border-accent hover:bg-accent-soft"
             >
-              <ProviderBadge id={id} />
+              <span
+                aria-hidden
+                className={`grid size-9 shrink-0 place-items-center rounded-lg text-base font-bold ${colors}`}
+              >
+                {letter}
+              </span>
               <span className="min-w-0 flex-1">
                 <span className="block text-sm font-semibold">{t(nameKey)}</span>
                 <span className="block truncate text-xs text-muted">{t(subtitleKey)}</span>

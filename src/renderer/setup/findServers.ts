@@ -4,7 +4,6 @@ import type { Account } from "../../common/records/accounts";
 import { useStore } from "../store/store";
 import { NO_SERVERS } from "./setupForm";
 import { cancelPhase, startPhase, useSetupForm } from "./setupStore";
-import { withTimeout } from "./withTimeout";
 
 /**
  * Fills in the servers that belong to an address, unless the user has entered some. Resolves to false if the
@@ -32,7 +31,7 @@ function applyKnownServers(address: string): void {
   }
 }
 
-const accountWith = (address: string) =>
+export const accountWith = (address: string) =>
   useStore.getState().accounts.find(({ email }) => email.toLowerCase() === address.toLowerCase());
 
 const presetOf = ({ provider, email, smtp }: Account) =>
@@ -57,7 +56,7 @@ async function lookUpServers(address: string): Promise<boolean> {
   // Servers found for another domain must never receive this domain's password.
   useSetupForm.setState({ servers: NO_SERVERS, serversFor: "", serversGuessed: false });
   const signal = startPhase("detecting");
-  const found = await withTimeout(mail.accounts.discover(address)).catch(() => null);
+  const found = await mail.accounts.discover(address).catch(() => null);
   if (signal.aborted) return false;
   useSetupForm.setState({ phase: null });
   if (!found) return true;

@@ -1,14 +1,15 @@
 import { classifyAccountError, errorDetail } from "../../common/accountErrors";
-import { presetForEmail } from "../../common/mailPresets";
+import { presetForEmail, serversOf } from "../../common/mailPresets";
 import type { OAuthProvider } from "../../common/records/sync";
 import { isValidEmail } from "../format/addresses";
+import { t } from "../i18n/t";
 import { whenUnlocked } from "../store/edits";
 import { useStore } from "../store/store";
 import { showFailure } from "../toasts/showFailure";
-import { applyPreset, findServers } from "./findServers";
+import { askConfirm } from "../ui/ask";
+import { accountWith, applyPreset, findServers } from "./findServers";
 import { isConnecting, toAccountInput } from "./setupForm";
 import { cancelPhase, setError, startPhase, useSetupForm } from "./setupStore";
-import { withTimeout } from "./withTimeout";
 
 /** The steps from an address to an account, in the order in which the user takes them. */
 
@@ -49,9 +50,10 @@ export async function connectAccount(): Promise<void> {
   const signal = startPhase("testing");
   try {
     // `stage` is the server that failed: "imap" or "smtp".
-    const { ok, code, error, stage } = await withTimeout(mail.accounts.test(input));
+    const { ok, code, error, stage } = await mail.accounts.test(input);
     if (signal.aborted) return;
     if (!ok) return setError(code ?? "unknown", error, stage);
+    if (!(await confirmMove(input))) return cancelPhase();
     useSetupForm.setState({ phase: "adding" });
     await whenUnlocked();
     if (signal.aborted) return;
@@ -60,6 +62,13 @@ export async function connectAccount(): Promise<void> {
   } catch (error) {
     if (!signal.aborted) setError(classifyAccountError(error), errorDetail(error));
   }
+}
+
+/** An account that moves to another server shows only the mail there. */
+async function confirmMove({ email, imap: { host } }: ReturnType<typeof toAccountInput>): Promise<boolean> {
+  const account = accountWith(email);
+  if (!account || serversOf(account).imap?.host === host) return true;
+  return askConfirm(t("wizard.confirmMove", { email, host }), t("wizard.connect"));
 }
 
 /** Signs in on the provider's own page, which also adds the account. */

@@ -65,7 +65,8 @@ export const settings: TextsOf<typeof english> = {
   "settings.removeAccount": "นำบัญชีออก",
   "settings.removesUnsent": "อีเมลที่ยังไม่ได้ส่งซึ่งจะถูกลบด้วย: {n}",
   "settings.confirmRemove": "นำ {email} ออกจากคอมพิวเตอร์เครื่องนี้หรือไม่ อีเมลที่เก็บไว้ในเครื่องจะถูกลบ",
-  "settings.staysOnServer": "อีเมลของคุณยังอยู่บนเซิร์ฟเวอร์",
+  "settings.staysOnServer":
+    "อีเมลของคุณยังอยู่บนเซิร์ฟเวอร์ กฎ แม่แบบ และลายเซ็นของบัญชีนี้ รวมถึงป้ายกำกับบนอีเมลของบัญชีนี้จะถูกลบ",
   "settings.displayName": "ชื่อที่แสดง",
   "settings.accountColor": "สี",
   "settings.accountColorHint": "ใช้แยกอีเมลของบัญชีนี้เมื่อคุณมีหลายบัญชี",

@@ -34,6 +34,7 @@ export const setup: TextsOf<typeof english> = {
   "wizard.port": "พอร์ต",
   "wizard.ssl": "SSL/TLS",
   "wizard.connect": "เชื่อมต่อ",
+  "wizard.confirmMove": "{email} จะแสดงเฉพาะอีเมลบน {host} อีเมลที่มีเฉพาะบนเซิร์ฟเวอร์เดิมจะถูกลบจากคอมพิวเตอร์เครื่องนี้",
   "wizard.detecting": "กำลังค้นหาเซิร์ฟเวอร์อีเมลของคุณ…",
   "wizard.testing": "กำลังเชื่อมต่อกล่องจดหมายของคุณ…",
   "wizard.adding": "กำลังเพิ่มบัญชี…",

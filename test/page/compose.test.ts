@@ -1,3 +1,4 @@
+import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import { Refusal } from "../../src/common/codedError";
 import type { Draft } from "../../src/common/records/drafts";
@@ -267,6 +268,21 @@ test("Enter picks the contact that matches everything typed, even before the sug
   await page.keyboard.type("n\nnext");
   await page.getByText("Ben", { exact: true }).waitFor();
   expect(await to().inputValue()).toBe("next");
+});
+
+test("a typed name means the only person who has it, unless nobody could see who that is", async () => {
+  await compose();
+  for (const name of ["Tobias Frey", "Tobias Müller", "Lena Vogt"])
+    core.program.store.bumpContact({ name, email: `${name.split(" ")[1]!.toLowerCase()}@x.example` }, 1);
+  const typeAndClick = async (text: string, person: string, next: Locator) => {
+    await to().pressSequentially(text);
+    await page.getByRole("option", { name: person }).waitFor();
+    await next.click();
+  };
+  await typeAndClick("Müller, Tobias", "Tobias Müller", editor());
+  await page.getByText("müller@x.example").waitFor();
+  await typeAndClick("lena", "Lena Vogt", tool("Send"));
+  await page.getByText('"lena" is not a valid address.').waitFor();
 });
 
 test("a fully typed address is used as is, even if it also matches a contact", async () => {

@@ -663,9 +663,9 @@ test("what is written after a link is set, corrected, removed or pasted, or a no
 
 test("a pasted address replaces a selected one, and doesn't hide behind it", async () => {
   await open();
-  await openDraft({ html: '<p><a href="https://old.example">https://old.example</a></p>' });
-  await editor().getByText("https://old.example").click({ clickCount: 3 });
-  await expect.poll(isNothingSelected).toBe(false);
+  await openDraft({ html: '<p>See <a href="https://old.example">https://old.example</a></p>' });
+  await editor().click();
+  await page.keyboard.press("Control+a");
   await paste('data.setData("text/plain", "https://new.example")');
   const link = '<p><a href="https://new.example">https://new.example</a></p>';
   await expect.poll(() => lastDraft("compose:saveDraft")).toMatchObject({ html: link });

@@ -21,10 +21,15 @@ export function joinRecipients(
   return all;
 }
 
-const wordsOf = (text: string) => text.trim().toLowerCase().split(/[\s,]+/);
-
-const hasWords = (name: string, typed: string) =>
-  wordsOf(typed).every((word) => wordsOf(name).includes(word));
+/** Whether a name has all the typed words, in any order. */
+function hasWords(name: string, typed: string): boolean {
+  const words = name.toLowerCase().split(" ");
+  return typed
+    .trim()
+    .toLowerCase()
+    .split(/[\s,]+/)
+    .every((word) => words.includes(word));
+}
 
 /** The text in an address field, which becomes recipients on a key, a paste or a chosen suggestion. */
 export function useAddressEntry(

@@ -44,7 +44,7 @@ const readAndWrite = (html: string): Promise<string> =>
   page.evaluate(`modules.documentContent(modules.parseDocument(${JSON.stringify(html)})).html`);
 
 const FONT = "font-family:Helvetica, Arial, sans-serif;font-size:14px";
-const LOOK = { fontFamily: "Helvetica, Arial, sans-serif", fontSizePx: 14, color: null };
+const LOOK = { font: { stack: "Helvetica, Arial, sans-serif" }, sizePx: 14, color: "" };
 
 test.each([
   [

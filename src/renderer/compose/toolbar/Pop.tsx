@@ -7,14 +7,6 @@ import { moveFocus } from "../../ui/moveFocus";
 import { Popover } from "../../ui/Popover";
 import { ToolbarButton } from "./ToolbarButton";
 
-/** Some panels are grids of colours or symbols, so the left and right arrows move the focus too. */
-const STEPS: Record<string, string> = {
-  ArrowDown: "ArrowDown",
-  ArrowUp: "ArrowUp",
-  ArrowRight: "ArrowDown",
-  ArrowLeft: "ArrowUp",
-};
-
 interface PopProps {
   label: string;
   trigger: ReactNode;
@@ -45,10 +37,7 @@ export function Pop({ label, trigger, children, align, role = "menu", className 
 
 function Panel({ className, children }: { className?: string; children: ReactNode }) {
   const onKeyDown = (event: KeyboardEvent) => {
-    const step = STEPS[event.key];
-    if (!step) return;
-    moveFocus(event.currentTarget, "button:not(:disabled)", step);
-    event.preventDefault();
+    if (moveFocus(event.currentTarget, "button:not(:disabled)", event.key)) event.preventDefault();
   };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: only moves the focus between the controls inside

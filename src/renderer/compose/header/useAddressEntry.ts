@@ -55,12 +55,9 @@ export function useAddressEntry(
   const latestRecipients = useRef(value);
   latestRecipients.current = value;
 
-  const add = (addresses: EmailAddress[]) => {
+  const commit = (addresses: EmailAddress[]) => {
     const recipients = joinRecipients(latestRecipients.current, addresses);
     if (recipients.length > latestRecipients.current.length) onChange(recipients);
-  };
-  const commit = (addresses: EmailAddress[]) => {
-    add(addresses);
     setText("");
   };
   const commitText = () => commit(parseAddresses(text));

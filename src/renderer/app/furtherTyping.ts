@@ -32,7 +32,7 @@ function ignoreIfTypedOn(event: KeyboardEvent): void {
     event.preventDefault();
     event.stopImmediatePropagation();
   } else {
-    // Elsewhere in a dialog, a letter does nothing. Whoever types one is writing on, and hasn't seen the question.
+    // Outside its fields, a dialog has no use for characters. Whoever types them is writing on, and hasn't seen it.
     const isUnseen = /^\S$/u.test(key) && (target as Element).closest("[aria-modal]");
     const field = isTextField(target) ? (target as Element) : isUnseen && document.body;
     text = field ? { field, at } : null;

@@ -44,7 +44,7 @@ const readAndWrite = (html: string): Promise<string> =>
   page.evaluate(`modules.documentContent(modules.parseDocument(${JSON.stringify(html)})).html`);
 
 const FONT = "font-family:Helvetica, Arial, sans-serif;font-size:14px";
-const LOOK = { fontFamily: "Helvetica, Arial, sans-serif", fontSizePx: 14, color: null };
+const LOOK = { font: { stack: "Helvetica, Arial, sans-serif" }, sizePx: 14, color: "" };
 
 test.each([
   [
@@ -271,7 +271,9 @@ const PERSON = {
 };
 
 test("a designed signature says the same in HTML and in text", async () => {
-  const { html, text } = (await call("renderSignature", PERSON, "bold")) as { html: string; text: string };
+  const labels = { phone: "T", mobile: "M", email: "E", website: "W" };
+  const signature = await call("renderSignature", PERSON, "bold", labels);
+  const { html, text } = signature as { html: string; text: string };
   expect(text).toBe(
     "Ann Lee\nArchitect\nLee & Co\nT +66 (0)2 123\nM 12\nE ann@lee.example\nW lee.example\nX: https://x.com/ann",
   );

@@ -2,7 +2,7 @@ import { isTextField } from "../ui/isTextField";
 import { isModalOpen } from "../ui/openModals";
 
 /** Keys that follow each other within this time belong to one text. */
-const TYPING_PAUSE_MS = 400;
+const TYPING_PAUSE_MS = 800;
 
 /** "Process" is a key that an input method uses to write. */
 const WRITING_KEY = /^(.|Enter|Backspace|Delete|Process)$/u;
@@ -31,7 +31,12 @@ function ignoreIfTypedOn(event: KeyboardEvent): void {
     text.at = at;
     event.preventDefault();
     event.stopImmediatePropagation();
-  } else text = isTextField(target) ? { field: target as Element, at } : null;
+  } else {
+    // Outside its fields, a dialog has no use for characters. Whoever types them is writing on, and hasn't seen it.
+    const isUnseen = /^\S$/u.test(key) && (target as Element).closest("[aria-modal]");
+    const field = isTextField(target) ? (target as Element) : isUnseen && document.body;
+    text = field ? { field, at } : null;
+  }
 }
 
 function isWriting({ key, ctrlKey, metaKey, target }: KeyboardEvent): boolean {

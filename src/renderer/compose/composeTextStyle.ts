@@ -1,7 +1,6 @@
 import type { ComposeSettings } from "../../common/records/settings";
 import { useStore } from "../store/store";
 import { DEFAULT_FONT, type Font, fontById, NORMAL_SIZE_PX, sizePx } from "./editor/formats";
-import type { MailTextStyle } from "./emailHtml";
 
 /** The font, size and colour that the user has chosen for writing mail. */
 export interface ComposeTextStyle {
@@ -20,9 +19,3 @@ export function toComposeTextStyle(settings: ComposeSettings | undefined): Compo
 }
 
 export const useComposeTextStyle = () => toComposeTextStyle(useStore((state) => state.settings?.compose));
-
-export const toMailTextStyle = ({ font, sizePx, color }: ComposeTextStyle): MailTextStyle => ({
-  fontFamily: font.stack,
-  fontSizePx: sizePx,
-  color: color || null,
-});

@@ -1,13 +1,7 @@
 import { SIGNATURE_MARKER } from "../../common/signatures";
+import type { ComposeTextStyle } from "./composeTextStyle";
 import { normalizeHex } from "./editor/formats";
 import { preserveSpaces } from "./preserveSpaces";
-
-/** The style of all text in a sent mail that has none of its own, as CSS values. */
-export interface MailTextStyle {
-  fontFamily: string;
-  fontSizePx: number;
-  color: string | null;
-}
 
 const MONO = "Consolas, 'Courier New', monospace";
 /** How sent mail shows quotes and header cells, by which the editor recognises its own when a letter comes back. */
@@ -162,9 +156,9 @@ export function toEmailFragment(editorHtml: string): string {
  * Converts the editor's HTML for other mail programs: all formatting is inlined, and the page's classes and
  * styles are removed. The signature is left as it was designed.
  */
-export function toEmailHtml(editorHtml: string, { fontFamily, fontSizePx, color }: MailTextStyle): string {
+export function toEmailHtml(editorHtml: string, { font, sizePx, color }: ComposeTextStyle): string {
   const { body } = new DOMParser().parseFromString(editorHtml, "text/html");
-  const font = `font-family:${singleQuoted(fontFamily)};font-size:${fontSizePx}px`;
-  inlineStyles(body, font);
-  return `<div style="${font}${color ? `;color:${color}` : ""}">${body.innerHTML}</div>`;
+  const fontStyle = `font-family:${singleQuoted(font.stack)};font-size:${sizePx}px`;
+  inlineStyles(body, fontStyle);
+  return `<div style="${fontStyle}${color ? `;color:${color}` : ""}">${body.innerHTML}</div>`;
 }

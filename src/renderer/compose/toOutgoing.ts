@@ -1,12 +1,12 @@
 import type { Draft } from "../../common/records/drafts";
 import { useStore } from "../store/store";
-import { toComposeTextStyle, toMailTextStyle } from "./composeTextStyle";
+import { toComposeTextStyle } from "./composeTextStyle";
 import { toEmailHtml } from "./emailHtml";
 import { htmlToPlainText } from "./plainText";
 
 /** The draft as it is sent, converted for other mail programs. */
 export function toOutgoing(draft: Draft): Draft {
-  const textStyle = toMailTextStyle(toComposeTextStyle(useStore.getState().settings?.compose));
+  const textStyle = toComposeTextStyle(useStore.getState().settings?.compose);
   return { ...draft, html: toEmailHtml(draft.html, textStyle), text: htmlToPlainText(draft.html) };
 }
 

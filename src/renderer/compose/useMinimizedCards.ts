@@ -40,8 +40,8 @@ export function useMinimizedCards(ids: readonly string[], unaskedIds: readonly s
   const fullSizeIds = new Set(notMinimizedIds.slice(-countFullSizeCards(count, width)));
   return {
     isMinimized: (id: string) => !fullSizeIds.has(id),
-    /** No other comes to the front in its place. */
-    minimize: (id: string) =>
+    /** Minimises a card, if any, and those that are covered: none of them comes to the front in its place. */
+    minimize: (id?: string) =>
       setCards((before) =>
         before.map((card) => ({ ...card, minimized: card.id === id || !fullSizeIds.has(card.id) })),
       ),

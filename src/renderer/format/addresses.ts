@@ -20,7 +20,7 @@ export function unmistakableAddress(email: string): string {
   const address = withoutInvisibleChars(email);
   const at = address.lastIndexOf("@") + 1;
   const url = `http://${address.slice(at)}`;
-  if (/^[\x00-\x7f]*$/.test(url) || !URL.canParse(url)) return address;
+  if (at === 0 || /^[\x00-\x7f]*$/.test(url) || !URL.canParse(url)) return address;
   const { href, hostname } = new URL(url);
   const isLatin = !/\.xn--[^.]*$/.test(hostname);
   return isLatin && href === `http://${hostname}/` ? address.slice(0, at) + hostname : address;

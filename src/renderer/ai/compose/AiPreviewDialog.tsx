@@ -11,7 +11,7 @@ interface AiPreviewProps {
   /** The user's own text. If it is given, the dialog shows what would change. */
   original?: string;
   result: string;
-  footnote?: string;
+  footnote: string;
   onAccept: () => void;
   onDiscard: () => void;
 }
@@ -36,7 +36,7 @@ export function AiPreviewDialog({ title, original, result, footnote, onAccept, o
       footer={
         <>
           <p className="mr-auto min-w-0 flex-1 basis-64 self-center text-xs text-pretty text-muted">
-            {footnote ?? t("ai.mayBeWrong")}
+            {footnote}
           </p>
           <Button icon={X} onClick={onDiscard}>
             {t("ai.discard")}

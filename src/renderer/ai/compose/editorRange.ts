@@ -2,8 +2,8 @@ import type { Editor } from "@tiptap/core";
 import { closeHistory } from "@tiptap/pm/history";
 import { Fragment, type Mark, type Node, Slice } from "@tiptap/pm/model";
 import { TextSelection, type Transaction } from "@tiptap/pm/state";
-import { headingAt } from "../../../common/quotes/lines";
 import { splitAtUrls } from "../../../common/textToHtml";
+import { ownBlocks } from "../../compose/editor/ownBlocks";
 import { wordDiff } from "./wordDiff";
 
 /** Reads the text of an open letter for AI, and inserts the result. */
@@ -175,24 +175,16 @@ function picturesIn(doc: Node, from: number, to: number): Fragment {
   return Fragment.from(pictures);
 }
 
-/** Where the user's own text ends: at the signature, or at the lines that introduce quoted mail. */
+/** Where the user's own text ends: at the signature, at a quote, or at the lines that introduce quoted mail. */
 function ownEnd(doc: Node): number {
   const blocks = doc.children;
-  const next = blocks.findIndex((block) => block.type.name === "nuveloSignature" || hasQuote(block));
-  let end = endWithoutEmptyBlocks(blocks, next < 0 ? blocks.length : next);
-  if (next >= 0 && hasQuote(blocks[next]!) && end > 0 && introducesQuote(blocks[end - 1]!)) {
-    end = endWithoutEmptyBlocks(blocks, end - 1);
-  }
+  const own = ownBlocks(doc);
+  const next = blocks.findIndex(
+    (block, at) => block !== own[at] || block.type.name === "nuveloSignature" || hasQuote(block),
+  );
+  const end =
+    blocks.slice(0, next < 0 ? undefined : next).findLastIndex(({ content }) => content.size > 0) + 1;
   return blocks.slice(0, end).reduce((size, block) => size + block.nodeSize, 0);
 }
 
-function endWithoutEmptyBlocks(blocks: readonly Node[], before: number): number {
-  return blocks.slice(0, before).findLastIndex(({ content }) => content.size > 0) + 1;
-}
-
 const hasQuote = (block: Node): boolean => block.type.name === "blockquote" || block.children.some(hasQuote);
-
-function introducesQuote(block: Node): boolean {
-  const texts = linesBetween(Fragment.from(block), 0, block.nodeSize).map(({ text }) => text);
-  return headingAt(texts, 0) !== undefined;
-}

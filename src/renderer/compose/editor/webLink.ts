@@ -74,8 +74,9 @@ function linkToPasted({ state, dispatch }: EditorView, _event: ClipboardEvent, {
   const { from, to, empty } = state.selection;
   const address = content.textBetween(0, content.size, "\n");
   if (find(address)[0]?.value !== address || !isMeantAsLink(address)) return false;
-  // A link that shows its target makes way, or it would lead elsewhere than it says.
-  if (empty || showsTarget(linkAt(state, from))) return false;
+  // Another address makes way, or it would lead elsewhere than it says.
+  const hasAddress = find(state.doc.textBetween(from, to, "\n")).some(({ value }) => isMeantAsLink(value));
+  if (empty || hasAddress || showsTarget(linkAt(state, from))) return false;
   const link = state.schema.marks.link!.create({ href: linkTarget(address) });
   const tr = state.tr.addMark(from, to, link);
   dispatch(tr.setSelection(Selection.near(tr.doc.resolve(to), -1)));

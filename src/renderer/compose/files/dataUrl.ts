@@ -1,13 +1,7 @@
 import { base64 } from "../../../bridge/base64";
 
-export function blobToDataUrl(blob: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result));
-    reader.onerror = () => reject(reader.error ?? new Error("read failed"));
-    reader.readAsDataURL(blob);
-  });
-}
+export const blobToDataUrl = async (blob: Blob): Promise<string> =>
+  `data:${blob.type};base64,${base64.encode(new Uint8Array(await blob.arrayBuffer()))}`;
 
 /** The file in a base64 data URL; null for any other text. */
 export function dataUrlToBlob(dataUrl: string): Blob | null {

@@ -6,6 +6,7 @@ import type { KeyboardEvent } from "react";
 import { useT } from "../../i18n/useT";
 import { classes } from "../../ui/classes";
 import { keepFocus } from "../../ui/keepFocus";
+import { moveFocus } from "../../ui/moveFocus";
 import type { PictureView } from "./PictureView";
 import { activePreset, PRESETS, type Preset } from "./widths";
 
@@ -54,13 +55,7 @@ export function PictureBar({ view, width, natural, onWidth }: PictureBarProps) {
   };
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    const buttons = [...event.currentTarget.querySelectorAll("button")];
-    const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key];
-    if (step) {
-      event.preventDefault();
-      const at = buttons.indexOf(document.activeElement as HTMLButtonElement);
-      buttons[(at + step + buttons.length) % buttons.length]?.focus();
-    }
+    if (moveFocus(event.currentTarget, "button", event.key)) event.preventDefault();
     if (event.key === "Escape") {
       event.preventDefault();
       event.stopPropagation();

@@ -51,16 +51,13 @@ export function PictureControls({ view, node }: { view: PictureView; node: Node 
     };
     const end = () => {
       handle.removeEventListener("pointermove", move);
-      handle.removeEventListener("pointerup", end);
-      handle.removeEventListener("pointercancel", end);
       setDrag(null);
       view.setDisplayWidth(width);
       if (w !== Math.round(start) && w !== width) setWidth(w);
     };
     handle.setPointerCapture(event.pointerId);
     handle.addEventListener("pointermove", move);
-    handle.addEventListener("pointerup", end);
-    handle.addEventListener("pointercancel", end);
+    handle.addEventListener("lostpointercapture", end, { once: true });
     show();
   };
 

@@ -7,9 +7,9 @@ import {
 } from "../../../common/records/accounts";
 import {
   cleanText,
-  DEFAULT_SIGNATURE_LABELS,
   isEmptySignature,
   MUTED_COLOUR,
+  type SignatureLabels,
   type SignatureParts,
   TEXT_COLOUR,
   toSignatureParts,
@@ -175,7 +175,7 @@ export const designUses = (design: SignatureDesign) => ({
 export function renderSignature(
   given: SignatureDetails,
   wanted: SignatureDesign,
-  labels = DEFAULT_SIGNATURE_LABELS,
+  labels: SignatureLabels,
 ): { html: string; text: string } {
   const parts = toSignatureParts(given, labels);
   if (isEmptySignature(parts)) return { html: "", text: "" };

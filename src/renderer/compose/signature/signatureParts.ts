@@ -12,12 +12,6 @@ export interface SignatureLabels {
   email: string;
   website: string;
 }
-export const DEFAULT_SIGNATURE_LABELS: SignatureLabels = {
-  phone: "T",
-  mobile: "M",
-  email: "E",
-  website: "W",
-};
 
 interface Entry {
   html: string;

@@ -27,12 +27,11 @@ function shrinkableType(mimeType: string, filename: string): string | null {
   return EXT_MIME[/\.(\w+)$/.exec(filename)?.[1]?.toLowerCase() ?? ""] ?? null;
 }
 
-/** The positions of the attached pictures that could be made smaller. */
-export function shrinkCandidates(attachments: readonly DraftAttachment[]): number[] {
-  return attachments.flatMap(({ isInline, path, mimeType, filename }, position) =>
-    !isInline && path && shrinkableType(mimeType, filename) ? position : [],
+/** The attached pictures that could be made smaller. */
+export const shrinkCandidates = (attachments: readonly DraftAttachment[]) =>
+  attachments.filter(
+    ({ isInline, path, mimeType, filename }) => !isInline && path && shrinkableType(mimeType, filename),
   );
-}
 
 function shrunkFilename(filename: string, type: DrawnType): string {
   const dot = filename.lastIndexOf(".");
@@ -64,29 +63,28 @@ async function shrink(attachment: DraftAttachment): Promise<{ file: DraftAttachm
 }
 
 interface ShrinkResult {
-  attachments: DraftAttachment[];
+  /** The new files, by the path of the old one. */
+  smaller: Map<string, DraftAttachment>;
   /** Bytes. */
   saved: number;
-  replaced: number;
   failed: number;
 }
 
 /** Two pictures at a time: while the browser draws one, the other is read or stored. More would need much memory. */
 const AT_A_TIME = 2;
 
-/** Shrinks the attached pictures. A picture that can't be made smaller is left unchanged. */
+/** Makes copies of the attached pictures, except for those that can't be made smaller. */
 export async function shrinkPictures(attachments: readonly DraftAttachment[]): Promise<ShrinkResult> {
-  const result: ShrinkResult = { attachments: [...attachments], saved: 0, replaced: 0, failed: 0 };
-  const positions = shrinkCandidates(attachments).values();
+  const result: ShrinkResult = { smaller: new Map(), saved: 0, failed: 0 };
+  const pictures = shrinkCandidates(attachments).values();
   const shrinkNext = async () => {
-    // Each call takes the next position that is left.
-    for (const position of positions) {
+    // Each call takes the next picture that is left.
+    for (const picture of pictures) {
       try {
-        const shrunk = await shrink(attachments[position]!);
+        const shrunk = await shrink(picture);
         if (!shrunk) continue;
-        result.attachments[position] = shrunk.file;
+        result.smaller.set(picture.path!, shrunk.file);
         result.saved += shrunk.saved;
-        result.replaced++;
       } catch {
         result.failed++;
       }

@@ -1,12 +1,14 @@
 import type { Locale } from "../../../common/i18n/catalogue";
-import { isActivePlugin, type PluginRecord } from "../../../common/records/plugins";
+import { isActivePlugin } from "../../../common/records/plugins";
 import { useStore } from "../../store/store";
 import type { SizeDialogAction } from "./askSizeChoice";
 
 const OFFERS_MAX = 3;
 
 /** The actions that plug-ins offer for a message that is too big. */
-function sizeDialogActions(plugins: readonly PluginRecord[], locale: Locale): SizeDialogAction[] {
+export async function loadSizeDialogActions(locale: Locale): Promise<SizeDialogAction[]> {
+  if (!useStore.getState().features.plugins) return [];
+  const plugins = await mail.plugins.list().catch(() => []);
   return plugins
     .filter((plugin) => isActivePlugin(plugin) && plugin.granted.includes("compose.modify"))
     .flatMap(({ id, manifest }) => {
@@ -16,10 +18,4 @@ function sizeDialogActions(plugins: readonly PluginRecord[], locale: Locale): Si
       return command ? { pluginId: id, command, pluginName } : [];
     })
     .slice(0, OFFERS_MAX);
-}
-
-export async function loadSizeDialogActions(locale: Locale): Promise<SizeDialogAction[]> {
-  if (!useStore.getState().features.plugins) return [];
-  const plugins = await mail.plugins.list().catch(() => []);
-  return sizeDialogActions(plugins, locale);
 }

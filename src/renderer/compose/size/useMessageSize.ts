@@ -33,15 +33,13 @@ function useSizeLimit(accountId: string): SizeLimit | null {
 /** Measures the attachments whose size isn't known yet. */
 function useFileSizes(draft: OpenDraft, attachments: readonly DraftAttachment[]): void {
   useEffect(() => {
-    const unknown = attachments.filter((file) => file.path && knownSize(file) === null);
-    const paths = unknown.map(({ path }) => path!);
+    const paths = attachments.flatMap((file) => (knownSize(file) === null && file.path) || []);
     if (paths.length === 0) return;
     mail.compose.fileSizes(paths).then(
       (sizes) => {
-        const found = new Map(paths.map((path, i) => [path, sizes[i] ?? 0]));
         const measured = draft.current.attachments.map((file) => {
-          const size = file.path && knownSize(file) === null ? found.get(file.path) : undefined;
-          return size === undefined ? file : { ...file, size };
+          const at = knownSize(file) === null ? paths.indexOf(file.path ?? "") : -1;
+          return at < 0 ? file : { ...file, size: sizes[at] ?? 0 };
         });
         draft.patchWithoutSaving({ attachments: measured });
       },
@@ -80,23 +78,14 @@ export function useMessageSize(draft: OpenDraft, { accountId, html, text, attach
     busy.current = true;
     setShrinking(true);
     await draft.changeSlowly(async (letter) => {
-      const before = letter.current.attachments;
-      const result = await shrinkPictures(before);
-      // Attachments may have been added or removed meanwhile, so replace only those that were shrunk.
-      const smaller = new Map(
-        before.flatMap(({ path }, i) => {
-          const file = result.attachments[i]!;
-          return path && file.path !== path ? [[path, file] as const] : [];
-        }),
-      );
+      const { smaller, saved, failed } = await shrinkPictures(letter.current.attachments);
+      // Attachments may have been added or removed meanwhile.
       const entry = draft.findInStore();
       if (!entry) return;
       if (smaller.size > 0) {
         letter.patch({ attachments: entry.attachments.map((file) => smaller.get(file.path ?? "") ?? file) });
-      }
-      const saved = formatSize(result.saved);
-      if (result.replaced > 0) toast(t("size.shrunk", { saved, total: total() }));
-      else toast(t(result.failed > 0 ? "size.shrinkFailed" : "size.shrinkNothing"));
+        toast(t("size.shrunk", { saved: formatSize(saved), total: total() }));
+      } else toast(t(failed > 0 ? "size.shrinkFailed" : "size.shrinkNothing"));
     });
     busy.current = false;
     setShrinking(false);

@@ -7,15 +7,14 @@ export function AlignMenu({ state, run }: ToolMenuProps) {
   const Current = ALIGNMENTS.find(([name]) => name === state.alignment)![1];
   return (
     <Pop label={t("editor.align")} trigger={<Current aria-hidden />}>
-      {(close) =>
+      {() =>
         ALIGNMENTS.map(([name, Icon]) => (
           <PopItem
             key={name}
             ticked={name === state.alignment}
-            onPick={() => {
-              run((chain) => (name === "left" ? chain.unsetTextAlign() : chain.setTextAlign(name)));
-              close();
-            }}
+            onPick={() =>
+              run((chain) => (name === "left" ? chain.unsetTextAlign() : chain.setTextAlign(name)))
+            }
           >
             <Icon aria-hidden className="size-4" />
             {t(`editor.align.${name}`)}

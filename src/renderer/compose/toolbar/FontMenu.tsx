@@ -17,18 +17,17 @@ export function FontMenu({ state, run, defaultFont }: ToolMenuProps & { defaultF
   );
   return (
     <Pop label={t("editor.font")} trigger={trigger}>
-      {(close) =>
+      {() =>
         FONT_FAMILIES.map((font) => (
           <PopItem
             key={font.id}
             ticked={font === current}
             style={{ fontFamily: font.stack }}
-            onPick={() => {
+            onPick={() =>
               run((chain) =>
                 font === defaultFont ? chain.unsetFontFamily() : chain.setFontFamily(font.stack),
-              );
-              close();
-            }}
+              )
+            }
           >
             {fontLabel(font, t)}
           </PopItem>

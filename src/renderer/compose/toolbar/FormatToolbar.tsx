@@ -24,7 +24,7 @@ import { FontMenu } from "./FontMenu";
 import { MoreMenu } from "./MoreMenu";
 import { SizeMenu } from "./SizeMenu";
 import { ToolbarButton, ToolbarSeparator } from "./ToolbarButton";
-import { type RunCommand, readToolState } from "./toolState";
+import { type RunCommand, readToolState, type ToolState } from "./toolState";
 import { useRovingToolbar } from "./useRovingToolbar";
 
 interface FormatToolbarProps {
@@ -39,12 +39,16 @@ export function FormatToolbar({ editor, defaultFont, defaultSizePx }: FormatTool
   const state = useEditorState({ editor, selector: ({ editor }) => readToolState(editor) });
   const run: RunCommand = (command) => command(editor.chain().focus()).run();
 
-  const tool = (Icon: LucideIcon, label: MessageKey, command: Parameters<RunCommand>[0], name?: string) => (
-    <ToolbarButton
-      label={t(label)}
-      pressed={name === undefined ? undefined : (state.activeFormats as string[]).includes(name)}
-      onClick={() => run(command)}
-    >
+  const pressedWhen = (name: ToolState["activeFormats"][number]) => ({
+    pressed: state.activeFormats.includes(name),
+  });
+  const tool = (
+    Icon: LucideIcon,
+    label: MessageKey,
+    command: Parameters<RunCommand>[0],
+    look?: { pressed?: boolean; disabled?: boolean },
+  ) => (
+    <ToolbarButton label={t(label)} onClick={() => run(command)} {...look}>
       <Icon aria-hidden />
     </ToolbarButton>
   );
@@ -56,36 +60,24 @@ export function FormatToolbar({ editor, defaultFont, defaultSizePx }: FormatTool
       className="flex shrink-0 flex-wrap items-center border-b px-2 py-1"
       {...roving}
     >
-      <ToolbarButton
-        label={t("editor.undo")}
-        disabled={!state.canUndo}
-        onClick={() => run((chain) => chain.undo())}
-      >
-        <Undo2 aria-hidden />
-      </ToolbarButton>
-      <ToolbarButton
-        label={t("editor.redo")}
-        disabled={!state.canRedo}
-        onClick={() => run((chain) => chain.redo())}
-      >
-        <Redo2 aria-hidden />
-      </ToolbarButton>
+      {tool(Undo2, "editor.undo", (chain) => chain.undo(), { disabled: !state.canUndo })}
+      {tool(Redo2, "editor.redo", (chain) => chain.redo(), { disabled: !state.canRedo })}
       <ToolbarSeparator />
       <FontMenu state={state} run={run} defaultFont={defaultFont} />
       <SizeMenu state={state} run={run} defaultSizePx={defaultSizePx} />
       <ToolbarSeparator />
-      {tool(Bold, "editor.bold", (chain) => chain.toggleBold(), "bold")}
-      {tool(Italic, "editor.italic", (chain) => chain.toggleItalic(), "italic")}
-      {tool(Underline, "editor.underline", (chain) => chain.toggleUnderline(), "underline")}
+      {tool(Bold, "editor.bold", (chain) => chain.toggleBold(), pressedWhen("bold"))}
+      {tool(Italic, "editor.italic", (chain) => chain.toggleItalic(), pressedWhen("italic"))}
+      {tool(Underline, "editor.underline", (chain) => chain.toggleUnderline(), pressedWhen("underline"))}
       <ColorMenu state={state} run={run} />
       <AlignMenu state={state} run={run} />
       <ToolbarSeparator />
-      {tool(ListOrdered, "editor.numbered", (chain) => chain.toggleOrderedList(), "orderedList")}
-      {tool(List, "editor.bullets", (chain) => chain.toggleBulletList(), "bulletList")}
+      {tool(ListOrdered, "editor.numbered", (chain) => chain.toggleOrderedList(), pressedWhen("orderedList"))}
+      {tool(List, "editor.bullets", (chain) => chain.toggleBulletList(), pressedWhen("bulletList"))}
       {tool(IndentDecrease, "editor.outdent", (chain) => chain.outdent())}
       {tool(IndentIncrease, "editor.indent", (chain) => chain.indent())}
-      {tool(TextQuote, "editor.quote", (chain) => chain.toggleBlockquote(), "blockquote")}
-      {tool(Strikethrough, "editor.strike", (chain) => chain.toggleStrike(), "strike")}
+      {tool(TextQuote, "editor.quote", (chain) => chain.toggleBlockquote(), pressedWhen("blockquote"))}
+      {tool(Strikethrough, "editor.strike", (chain) => chain.toggleStrike(), pressedWhen("strike"))}
       <MoreMenu state={state} run={run} />
       {tool(RemoveFormatting, "editor.clear", (chain) => chain.clearFormatting())}
     </div>

@@ -30,33 +30,27 @@ export function MoreMenu({ state, run }: ToolMenuProps) {
   const t = useT();
   return (
     <Pop label={t("editor.more")} trigger={<Ellipsis aria-hidden />} align="end">
-      {(close) => {
-        const pick = (command: Parameters<RunCommand>[0]) => () => {
-          run(command);
-          close();
-        };
-        return (
-          <>
-            {MORE.map(([label, Icon, name, command]) => (
-              <PopItem
-                key={label}
-                ticked={name !== null && state.activeFormats.includes(name)}
-                onPick={pick(command)}
-              >
-                <Icon aria-hidden className="size-4" />
-                {t(label)}
-              </PopItem>
-            ))}
+      {() => (
+        <>
+          {MORE.map(([label, Icon, name, command]) => (
             <PopItem
-              ticked={state.rightToLeft}
-              onPick={pick((chain) => chain.setTextDirection(state.rightToLeft ? "ltr" : "rtl"))}
+              key={label}
+              ticked={name !== null && state.activeFormats.includes(name)}
+              onPick={() => run(command)}
             >
-              <PilcrowLeft aria-hidden className="size-4" />
-              {t("editor.rtl")}
+              <Icon aria-hidden className="size-4" />
+              {t(label)}
             </PopItem>
-          </>
-        );
-      }}
+          ))}
+          <PopItem
+            ticked={state.rightToLeft}
+            onPick={() => run((chain) => chain.setTextDirection(state.rightToLeft ? "ltr" : "rtl"))}
+          >
+            <PilcrowLeft aria-hidden className="size-4" />
+            {t("editor.rtl")}
+          </PopItem>
+        </>
+      )}
     </Pop>
   );
 }

@@ -1,19 +1,11 @@
 import { Check, ChevronDown } from "lucide-react";
-import { type CSSProperties, type KeyboardEvent, type ReactNode, useRef, useState } from "react";
+import { type CSSProperties, type ReactNode, useRef, useState } from "react";
 import { classes } from "../../ui/classes";
 import { keepFocus } from "../../ui/keepFocus";
 import { MENU_ROW_CLASSES } from "../../ui/menuRowClasses";
 import { moveFocus } from "../../ui/moveFocus";
 import { Popover } from "../../ui/Popover";
 import { ToolbarButton } from "./ToolbarButton";
-
-/** Some panels are grids of colours or symbols, so the left and right arrows move the focus too. */
-const STEPS: Record<string, string> = {
-  ArrowDown: "ArrowDown",
-  ArrowUp: "ArrowUp",
-  ArrowRight: "ArrowDown",
-  ArrowLeft: "ArrowUp",
-};
 
 interface PopProps {
   label: string;
@@ -24,7 +16,7 @@ interface PopProps {
   className?: string;
 }
 
-/** A tool with a panel. Opening it with the mouse leaves the focus in the text. */
+/** A tool with a panel. Opening it with the mouse leaves the focus in the text, and choosing a menu item closes it. */
 export function Pop({ label, trigger, children, align, role = "menu", className }: PopProps) {
   const holder = useRef<HTMLSpanElement>(null);
   const [open, setOpen] = useState(false);
@@ -36,29 +28,20 @@ export function Pop({ label, trigger, children, align, role = "menu", className 
       </ToolbarButton>
       {open && holder.current && (
         <Popover anchor={holder.current} onClose={close} role={role} label={label} align={align}>
-          <Panel className={className}>{children(close)}</Panel>
+          {/* biome-ignore lint/a11y/noStaticElementInteractions: handles the events of the controls inside */}
+          <div
+            onKeyDown={(event) =>
+              moveFocus(event.currentTarget, "button:not(:disabled)", event.key) && event.preventDefault()
+            }
+            onMouseDown={(event) => !(event.target instanceof HTMLInputElement) && keepFocus(event)}
+            onClick={({ target }) => (target as Element).closest("[role^=menuitem]") && close()}
+            className={classes("max-h-[min(26rem,70vh)] overflow-y-auto p-1", className)}
+          >
+            {children(close)}
+          </div>
         </Popover>
       )}
     </span>
-  );
-}
-
-function Panel({ className, children }: { className?: string; children: ReactNode }) {
-  const onKeyDown = (event: KeyboardEvent) => {
-    const step = STEPS[event.key];
-    if (!step) return;
-    moveFocus(event.currentTarget, "button:not(:disabled)", step);
-    event.preventDefault();
-  };
-  return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: only moves the focus between the controls inside
-    <div
-      onKeyDown={onKeyDown}
-      onMouseDown={(event) => !(event.target instanceof HTMLInputElement) && keepFocus(event)}
-      className={classes("max-h-[min(26rem,70vh)] overflow-y-auto p-1", className)}
-    >
-      {children}
-    </div>
   );
 }
 

@@ -18,32 +18,32 @@ export function SizeMenu({ state, run, defaultSizePx }: ToolMenuProps & { defaul
   );
   return (
     <Pop label={t("editor.size")} trigger={trigger}>
-      {(close) => {
-        const pick = (px: number, isDefault: boolean) => () => {
-          run((chain) => (isDefault ? chain.unsetFontSize() : chain.setFontSize(`${px}px`)));
-          close();
-        };
-        return (
-          <>
-            {NAMED_SIZES.map(({ id, labelKey, px }) => (
-              <PopItem
-                key={id}
-                ticked={named?.id === id}
-                style={{ fontSize: Math.min(px, 22) }}
-                onPick={pick(px, px === defaultSizePx)}
-              >
-                {t(labelKey)}
-              </PopItem>
-            ))}
-            <MenuSeparator />
-            {PX_SIZES.map((px) => (
-              <PopItem key={px} ticked={!named && px === size} onPick={pick(px, false)}>
-                {t("editor.size.px", { n: px })}
-              </PopItem>
-            ))}
-          </>
-        );
-      }}
+      {() => (
+        <>
+          {NAMED_SIZES.map(({ id, labelKey, px }) => (
+            <PopItem
+              key={id}
+              ticked={named?.id === id}
+              style={{ fontSize: Math.min(px, 22) }}
+              onPick={() =>
+                run((chain) => (px === defaultSizePx ? chain.unsetFontSize() : chain.setFontSize(`${px}px`)))
+              }
+            >
+              {t(labelKey)}
+            </PopItem>
+          ))}
+          <MenuSeparator />
+          {PX_SIZES.map((px) => (
+            <PopItem
+              key={px}
+              ticked={!named && px === size}
+              onPick={() => run((chain) => chain.setFontSize(`${px}px`))}
+            >
+              {t("editor.size.px", { n: px })}
+            </PopItem>
+          ))}
+        </>
+      )}
     </Pop>
   );
 }

@@ -26,24 +26,15 @@ export function TemplateMenu({ accountId, onInsert, onSaveCurrent, onSaved }: Te
   };
   return (
     <Pop label={t("templates.title")} trigger={<LayoutTemplate aria-hidden />} className="w-72">
-      {(close) => (
+      {() => (
         <>
           <MenuHeading>{t("templates.title")}</MenuHeading>
-          <TemplateList
-            accountId={accountId}
-            onChoose={(template) => {
-              onInsert(template);
-              close();
-            }}
-          />
+          <TemplateList accountId={accountId} onChoose={onInsert} />
           <MenuSeparator />
           <button
             type="button"
             role="menuitem"
-            onClick={() => {
-              close();
-              void save().catch(showFailure);
-            }}
+            onClick={() => void save().catch(showFailure)}
             className={classes(MENU_ROW_CLASSES, "hover:bg-hover focus:bg-hover")}
           >
             <Save aria-hidden className="size-4 text-muted" />

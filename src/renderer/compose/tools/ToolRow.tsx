@@ -14,6 +14,7 @@ import { ErrorBoundary } from "../../ui/ErrorBoundary";
 import { editLink, setLink } from "../editLink";
 import { documentContent } from "../editor/documentHtml";
 import { insertHtml } from "../editor/insertHtml";
+import { ownBlocks } from "../editor/ownBlocks";
 import { contentOf } from "../editor/useComposeEditor";
 import { pickFiles, pickPicture } from "../files/addFiles";
 import { SecureCompose } from "../header/SecureCompose";
@@ -57,12 +58,13 @@ export function ToolRow({
   };
   /** What the menu saves when the user turns this message into a template. */
   const readTemplateContent = () => {
+    const { doc } = editor.state;
     // Leave out the signature: a letter that uses the template has its own.
-    const blocksWithoutSignature = editor.state.doc.children.filter(
-      ({ type }) => type.name !== "nuveloSignature",
-    );
-    const { html, text } = documentContent(editor.state.doc.copy(Fragment.from(blocksWithoutSignature)));
-    return { subject: openDraft.current.subject, html: withEmbeddedPictures(html), text };
+    const blocks = ownBlocks(doc).filter(({ type }) => type.name !== "nuveloSignature");
+    const { html, text } = documentContent(doc.copy(Fragment.from(blocks)));
+    const { subject } = openDraft.current;
+    const isOwnSubject = !/^(?:re|fwd):/i.test(subject);
+    return { subject: isOwnSubject ? subject : "", html: withEmbeddedPictures(html), text };
   };
 
   return (

@@ -34,5 +34,5 @@ export function useSchedule(openDraft: OpenDraft) {
     const { sendAt } = openDraft.current;
     return !sendAt || canSendAt(schedule) || schedule === toInputValue(new Date(sendAt));
   };
-  return { schedule, editTime: editTime, rescheduleLetter, canClose };
+  return { schedule, editTime, rescheduleLetter, canClose };
 }

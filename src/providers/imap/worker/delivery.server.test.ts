@@ -72,6 +72,7 @@ it("keeps the copy for Sent until its server is back, however long that takes", 
   await send(test, [[reader.email]]);
   await test.worker.replayOutbox();
   await eventually(() => test.db.listOutbox("me")[0]?.kind === "fileSent");
+  expect(test.problems.at(-1)).toBeNull();
   const [copy] = test.db.listOutbox("me");
   test.db.outboxCache.patch(copy!.id, { attempts: 300, notBefore: copy!.createdAt });
   await test.worker.replayOutbox();

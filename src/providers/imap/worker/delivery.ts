@@ -8,7 +8,7 @@ import { classifySendError, isSenderRefused, sizeRejection } from "../sendErrors
 import type { DraftCopies } from "./draftCopies";
 import { isRefusal } from "./errorKinds";
 import type { SentCopies } from "./sentCopies";
-import { serverErrorText, tryAndLog, type WorkerContext } from "./workerContext";
+import { tryAndLog, type WorkerContext } from "./workerContext";
 
 const FILING_ATTEMPTS_MAX = 300;
 
@@ -158,7 +158,6 @@ export class Delivery {
         this.context.possiblyAccepted.has(item.id),
       );
     } catch (error) {
-      this.context.reportStatus(this.context.filingErrorText(sent.id, serverErrorText(error)));
       if (!isRefusal(error) || item.attempts < FILING_ATTEMPTS_MAX) throw error;
     }
   }

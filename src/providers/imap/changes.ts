@@ -9,8 +9,8 @@ import { assertDone, type ImapConnection, signOut } from "./imapConnection";
 import { searchHeader } from "./searches";
 import { toUids, uidSets } from "./uids";
 
-/** Larger messages are uploaded on a separate connection, so that they don't delay other work. */
-const BIG_APPEND_BYTES = 1_048_576;
+/** On a slow connection, a larger message takes minutes. It has a connection of its own, so that nothing else waits. */
+export const LARGE_MESSAGE_BYTES = 262_144;
 const CHUNK_BYTES = 65_536;
 
 export async function setFlags(
@@ -133,7 +133,7 @@ export async function append(
     .map((name) => FLAG_MAP[name]);
   const message = Buffer.from(raw.buffer, raw.byteOffset, raw.byteLength);
   const appendWith = (client: ImapFlow) => client.append(folder.remoteId, message, names);
-  const stored = await (message.length > BIG_APPEND_BYTES
+  const stored = await (message.length > LARGE_MESSAGE_BYTES
     ? onSeparateConnection(connection, message.length, appendWith)
     : connection.run(appendWith));
   if (!stored) throw new Error(`The server did not store a message in ${folder.name}`);

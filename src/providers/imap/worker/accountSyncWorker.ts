@@ -248,6 +248,11 @@ export class AccountSyncWorker {
     return this.replay.run();
   }
 
+  /** Also waits for large messages. */
+  finishOutbox(): Promise<void> {
+    return this.replay.finish();
+  }
+
   searchServer(query: string, folderId?: string, limit = SEARCH_RESULTS_MAX): Promise<MessageSummary[]> {
     return this.remoteMail.search(query, folderId, limit);
   }

@@ -12,9 +12,7 @@ const PROBE_TIMEOUT_MS = 10_000;
 const VERDICT_TIMEOUT_MS = 10 * 60_000;
 const CHUNK_BYTES = 65_536;
 
-interface TcpHandle {
-  reset(): void;
-}
+type Handle = { _parent?: Handle; reset(): void } | null;
 
 /** Submits a message as it is; the envelope alone decides who gets it. */
 export function sendViaSmtp(
@@ -111,7 +109,7 @@ async function withConnection<T>(
  * arrive, and be sent again at the next start. Node.js offers this only for connections without TLS.
  */
 function resetConnection({ _socket }: SMTPConnection): void {
-  const { _handle: handle } = _socket as unknown as { _handle: (TcpHandle & { _parent?: TcpHandle }) | null };
+  const { _handle: handle } = _socket as unknown as { _handle: Handle };
   (handle?._parent ?? handle)?.reset();
 }
 

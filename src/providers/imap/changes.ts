@@ -21,29 +21,25 @@ export async function setFlags(
 ): Promise<void> {
   const uids = toUids(remoteIds);
   if (uids.length === 0) return;
-  await connection.withMailbox(
-    folder.remoteId,
-    async (client, { permanentFlags }) => {
-      const acceptsNewKeywords = !permanentFlags || permanentFlags.has("\\*");
-      const flagsWith = (value: boolean) =>
-        (Object.keys(FLAG_MAP) as (keyof MessageFlags)[])
-          .filter((name) => patch[name] === value)
-          .map((name) => FLAG_MAP[name])
-          .filter((flag) => flag.startsWith("\\") || acceptsNewKeywords || permanentFlags?.has(flag));
-      const refusal = `The server refused to change flags in ${folder.name}`;
-      const [added, removed] = [flagsWith(true), flagsWith(false)];
-      const options = { uid: true, silent: true };
-      for (const range of uidSets(uids)) {
-        if (added.length > 0) {
-          assertDone(client, await client.messageFlagsAdd(range, added, options), refusal);
-        }
-        if (removed.length > 0) {
-          assertDone(client, await client.messageFlagsRemove(range, removed, options), refusal);
-        }
+  await connection.withFolder(folder, async (client, { permanentFlags }) => {
+    const acceptsNewKeywords = !permanentFlags || permanentFlags.has("\\*");
+    const flagsWith = (value: boolean) =>
+      (Object.keys(FLAG_MAP) as (keyof MessageFlags)[])
+        .filter((name) => patch[name] === value)
+        .map((name) => FLAG_MAP[name])
+        .filter((flag) => flag.startsWith("\\") || acceptsNewKeywords || permanentFlags?.has(flag));
+    const refusal = `The server refused to change flags in ${folder.name}`;
+    const [added, removed] = [flagsWith(true), flagsWith(false)];
+    const options = { uid: true, silent: true };
+    for (const range of uidSets(uids)) {
+      if (added.length > 0) {
+        assertDone(client, await client.messageFlagsAdd(range, added, options), refusal);
       }
-    },
-    { uidValidity: folder.uidValidity },
-  );
+      if (removed.length > 0) {
+        assertDone(client, await client.messageFlagsRemove(range, removed, options), refusal);
+      }
+    }
+  });
 }
 
 /** Deletes permanently, and verifies that the mail is gone. */
@@ -54,29 +50,25 @@ export async function expungeAndVerify(
 ): Promise<void> {
   const uids = toUids(remoteIds);
   if (uids.length === 0) return;
-  await connection.withMailbox(
-    folder.remoteId,
-    async (client) => {
-      const asked = new Set(uids);
-      let kept = 0;
-      let isRefused = false;
-      for (const range of uidSets(uids)) {
-        const isAccepted = await expunge(client, folder, range, asked);
-        const found = await client.search({ uid: range }, { uid: true });
-        assertDone(client, found, `The server does not tell whether mail in ${folder.name} was deleted`);
-        const left = (found || []).filter((uid) => asked.has(uid));
-        if (left.length === 0) continue;
-        kept += left.length;
-        isRefused ||= !isAccepted;
-      }
-      if (kept === 0) return;
-      throw new Error(
-        `The server kept ${kept} of ${uids.length} message(s) in ${folder.name}` +
-          (isRefused ? " (it refused the delete)" : ""),
-      );
-    },
-    { uidValidity: folder.uidValidity },
-  );
+  await connection.withFolder(folder, async (client) => {
+    const asked = new Set(uids);
+    let kept = 0;
+    let isRefused = false;
+    for (const range of uidSets(uids)) {
+      const isAccepted = await expunge(client, folder, range, asked);
+      const found = await client.search({ uid: range }, { uid: true });
+      assertDone(client, found, `The server does not tell whether mail in ${folder.name} was deleted`);
+      const left = (found || []).filter((uid) => asked.has(uid));
+      if (left.length === 0) continue;
+      kept += left.length;
+      isRefused ||= !isAccepted;
+    }
+    if (kept === 0) return;
+    throw new Error(
+      `The server kept ${kept} of ${uids.length} message(s) in ${folder.name}` +
+        (isRefused ? " (it refused the delete)" : ""),
+    );
+  });
 }
 
 /**

@@ -100,9 +100,7 @@ export class ImapSmtpProvider implements MailProvider {
   }
 
   fetchEnvelopes(folder: Folder, uids: number[]): Promise<MessageEnvelope[]> {
-    return this.connection.withMailbox(folder.remoteId, (client) => fetchEnvelopes(client, folder, uids), {
-      uidValidity: folder.uidValidity,
-    });
+    return this.connection.withFolder(folder, (client) => fetchEnvelopes(client, folder, uids));
   }
 
   backfill(folder: Folder, options: Parameters<MailProvider["backfill"]>[1]) {
@@ -148,15 +146,11 @@ export class ImapSmtpProvider implements MailProvider {
     uid: number,
     source: { start: number; maxLength: number },
   ): Promise<FetchMessageObject> {
-    return this.connection.withMailbox(
-      folder.remoteId,
-      async (client) => {
-        const message = await client.fetchOne(String(uid), { source, internalDate: true }, { uid: true });
-        if (!message) throw new Error(`The message is no longer in ${folder.name}`);
-        return message;
-      },
-      { uidValidity: folder.uidValidity },
-    );
+    return this.connection.withFolder(folder, async (client) => {
+      const message = await client.fetchOne(String(uid), { source, internalDate: true }, { uid: true });
+      if (!message) throw new Error(`The message is no longer in ${folder.name}`);
+      return message;
+    });
   }
 
   setFlags(folder: Folder, remoteIds: string[], patch: Partial<MessageFlags>): Promise<void> {

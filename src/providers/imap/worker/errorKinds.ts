@@ -6,6 +6,9 @@ import { NoCredentialsError } from "../credentials";
 /** This computer can't write: its disk is full, broken or read-only. */
 const DISK = /^(SQLITE_(FULL|IOERR|READONLY|CANTOPEN|BUSY)|ENOSPC|EDQUOT|EROFS|EIO)/;
 
+/** The server couldn't prove who it is. Usually the network of a hotel or a train answers in its place. */
+const UNTRUSTED = /(first|issuer|signed) certificate|certificate('s| has| is)|SSL routines/;
+
 /** A reply is about one letter, whatever it says: "Message failed: 450 Connection to the virus scanner timed out". */
 const SMTP_REFUSAL = /: [45]\d\d[ -]/;
 
@@ -22,8 +25,7 @@ type ErrorKind = "connection" | "sign-in" | "disk" | "renumbered" | "refusal";
 function errorKindOf(error: unknown): ErrorKind {
   if (error instanceof MailboxRenumberedError) return "renumbered";
   if (DISK.test(errorFields(error).code)) return "disk";
-  // A certificate that isn't trusted is usually that of a hotel or a train, whose network answers in the server's place.
-  const isUnreachable = isConnectionError(error) || classifyAccountError(error) === "tls";
+  const isUnreachable = isConnectionError(error) || UNTRUSTED.test(errorText(error));
   if (isUnreachable && !SMTP_REFUSAL.test(errorText(error))) return "connection";
   const isLockedOut = error instanceof NoCredentialsError || classifyAccountError(error) === "auth";
   return isLockedOut ? "sign-in" : "refusal";

@@ -57,6 +57,7 @@ export class OutboxReplay {
   /** Immediately retries rows that failed for lack of a connection or a sign-in. */
   retryAfterReconnect(): Promise<void> {
     this.hasReconnected = true;
+    this.unreachable.clear();
     return this.run();
   }
 

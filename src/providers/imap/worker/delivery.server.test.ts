@@ -90,6 +90,16 @@ it("keeps the copy for Sent until its server is back, however long that takes", 
   expect(await readMailbox(servers, mailbox.user, "Sent")).toHaveLength(1);
 });
 
+it("says why the copy for Sent can't be stored", async () => {
+  const test = await start();
+  test.provider.append = () => Promise.reject(new Error("Quota exceeded"));
+  await send(test, [[servers.addUser().email]]);
+  await test.worker.replayOutbox();
+  expect(test.problems.at(-1)).toBe(
+    "Your message was sent, but saving a copy in Sent failed: Quota exceeded",
+  );
+});
+
 it("sends a letter although an old copy of its draft can't be removed yet", async () => {
   const relay = mailbox.closeLater(await new CuttableRelay(servers.ports.imap).start());
   const test = await start({ imap: relay.port });

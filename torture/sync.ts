@@ -139,8 +139,8 @@ class Person {
       },
     });
     const send = test.provider.send.bind(test.provider);
-    test.provider.send = async (raw, envelope) => {
-      const result = await send(raw, envelope);
+    test.provider.send = async (raw, ...rest) => {
+      const result = await send(raw, ...rest);
       const subject = subjectOf(Buffer.from(raw).toString());
       // A program that was killed meanwhile never received the reply.
       if (test === this.test) this.knownSends.set(subject, (this.knownSends.get(subject) ?? 0) + 1);
@@ -218,7 +218,8 @@ class Person {
     const { db, user } = this.test;
     const sendId = createHash("md5").update(subject).digest("hex");
     const mark = `X-Nuvelo-Send-Id: ${sendId}\r\n`;
-    const raw = Buffer.from(rawMail(subject, user.email, this.reader.email, mark));
+    const photo = this.random() < 0.3 ? "x".repeat(998).concat("\r\n").repeat(400) : "";
+    const raw = Buffer.from(rawMail(subject, user.email, this.reader.email, mark) + photo);
     const messageId = `${subject}@example.net`;
     const envelope = { from: user.email, to: [this.reader.email], messageId };
     const parts = [{ raw, envelope }];
@@ -264,7 +265,7 @@ class Person {
     const end = Date.now() + QUIET_TIMEOUT_MS;
     while (db.countOutbox("me") > 0 && Date.now() < end) {
       this.test.dueNow();
-      await worker.replayOutbox();
+      await worker.finishOutbox();
       await pause(100);
     }
     for (const role of [...PLACES, "sent"] as FolderRole[]) {

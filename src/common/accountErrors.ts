@@ -1,5 +1,5 @@
 import { CodedError } from "./codedError";
-import { type ErrorFields, errorFields, errorText, errorTextWithReply, firstLine } from "./errors";
+import { errorFields, errorText, errorTextWithReply, firstLine } from "./errors";
 import type { AccountErrorCode } from "./records/sync";
 
 /** The tag keeps the code where an error is stored as text, such as in an account's last state. */
@@ -8,58 +8,24 @@ export const accountError = (code: AccountErrorCode, text: string): CodedError =
 /** Errors that the legacy product stored are tagged "zm47". */
 const TAG_RE = /\[(?:nuvelo|zm47):([a-z-]+)\]/;
 
-/** `allText` is `text` together with the server's reply. */
-type Test = (error: ErrorFields, text: string, allText: string) => boolean;
+const REFUSED_SIGN_IN =
+  /AUTHENTICATIONFAILED|authentication failed|invalid credentials|username and password not accepted|LOGIN failed|\b535\b|Application-specific password required|web login required|Invalid login/i;
 
-/** Order matters: the first test that matches decides. */
-const TESTS: readonly [code: AccountErrorCode, test: Test][] = [
-  [
-    "auth",
-    ({ authenticationFailed, code, responseCode }, _, allText) =>
-      authenticationFailed === true ||
-      code === "EAUTH" ||
-      responseCode === 535 ||
-      responseCode === 534 ||
-      /AUTHENTICATIONFAILED|authentication failed|invalid credentials|username and password not accepted|LOGIN failed|\b535\b|Application-specific password required|web login required|Invalid login/i.test(
-        allText,
-      ),
-  ],
-  ["duplicate", (_, text) => /already added/i.test(text)],
-  [
-    "oauth-unavailable",
-    (_, text) => /sign-in needs an OAuth client id|not configured on this build/i.test(text),
-  ],
-  [
-    "oauth-cancelled",
-    (_, text) => /Sign-in timed out|access_denied|Invalid OAuth response|cancel/i.test(text),
-  ],
-  [
-    "host",
-    ({ code }, text) =>
-      ["ENOTFOUND", "EAI_NONAME"].includes(code) || /getaddrinfo (ENOTFOUND|EAI_NONAME)/.test(text),
-  ],
-  [
-    "offline",
-    ({ code }, _, allText) =>
-      ["EAI_AGAIN", "ENETUNREACH", "ENETDOWN"].includes(code) ||
-      /getaddrinfo EAI_AGAIN|ENETUNREACH|ENETDOWN|EHOSTUNREACH/.test(allText),
-  ],
-  ["refused", ({ code }, text) => code === "ECONNREFUSED" || text.includes("ECONNREFUSED")],
+/** What an error's code or text contains. The first match decides. */
+const SIGNS: readonly [code: AccountErrorCode, sign: RegExp][] = [
+  ["duplicate", /already added/i],
+  ["oauth-unavailable", /sign-in needs an OAuth client id|not configured on this build/i],
+  ["oauth-cancelled", /Sign-in timed out|access_denied|Invalid OAuth response|cancel/i],
+  ["host", /ENOTFOUND|EAI_NONAME/],
+  ["offline", /EAI_AGAIN|ENETUNREACH|ENETDOWN|EHOSTUNREACH/],
+  ["refused", /ECONNREFUSED/],
   [
     "timeout",
-    ({ code }, text) =>
-      ["ETIMEDOUT", "ETIMEOUT", "ECONNRESET"].includes(code) ||
-      code.endsWith("_TIMEOUT") ||
-      /ETIMEDOUT|time ?out|timed ?out|ECONNRESET|socket hang up/i.test(text) ||
-      /Connection (closed unexpectedly|not available)|disconnected before secure TLS/i.test(text),
+    /timed? ?out|ECONNRESET|EPIPE|socket hang up|Connection (closed unexpectedly|not available)|disconnected before secure TLS/i,
   ],
   [
     "tls",
-    ({ code }, text) =>
-      /^ERR_(SSL|TLS)|CERT|SELF_SIGNED|UNABLE_TO_VERIFY/.test(code) ||
-      /SSL routines|WRONG_VERSION_NUMBER|wrong version number|certificate|self[- ]signed|TLS|handshake/i.test(
-        text,
-      ),
+    /TLS|ERR_SSL|SSL routines|certificate|_CERT|CERT_|self[-_ ]signed|UNABLE_TO_VERIFY|wrong version number|handshake/i,
   ],
 ];
 
@@ -67,9 +33,10 @@ export function classifyAccountError(error: unknown): AccountErrorCode {
   const text = errorText(error);
   const tagged = TAG_RE.exec(text)?.[1];
   if (tagged) return tagged;
-  const fields = errorFields(error);
-  const allText = errorTextWithReply(error);
-  return TESTS.find(([, test]) => test(fields, text, allText))?.[0] ?? "unknown";
+  const { authenticationFailed, code, responseCode = 0 } = errorFields(error);
+  const isSignInRefused = authenticationFailed || code === "EAUTH" || [534, 535].includes(responseCode);
+  if (isSignInRefused || REFUSED_SIGN_IN.test(errorTextWithReply(error))) return "auth";
+  return SIGNS.find(([, sign]) => sign.test(`${code} ${text}`))?.[0] ?? "unknown";
 }
 
 /** One line for the user, without the tag and the TLS library's prefixes. */

@@ -9,8 +9,8 @@ import { assertDone, type ImapConnection, signOut } from "./imapConnection";
 import { searchHeader } from "./searches";
 import { toUids, uidSets } from "./uids";
 
-/** Larger messages are uploaded on a separate connection, so that they don't delay other work. */
-const BIG_APPEND_BYTES = 1_048_576;
+/** On a slow connection, a larger message takes minutes. It has a connection of its own, so that nothing else waits. */
+export const LARGE_MESSAGE_BYTES = 262_144;
 const CHUNK_BYTES = 65_536;
 
 export async function setFlags(
@@ -21,29 +21,25 @@ export async function setFlags(
 ): Promise<void> {
   const uids = toUids(remoteIds);
   if (uids.length === 0) return;
-  await connection.withMailbox(
-    folder.remoteId,
-    async (client, { permanentFlags }) => {
-      const acceptsNewKeywords = !permanentFlags || permanentFlags.has("\\*");
-      const flagsWith = (value: boolean) =>
-        (Object.keys(FLAG_MAP) as (keyof MessageFlags)[])
-          .filter((name) => patch[name] === value)
-          .map((name) => FLAG_MAP[name])
-          .filter((flag) => flag.startsWith("\\") || acceptsNewKeywords || permanentFlags?.has(flag));
-      const refusal = `The server refused to change flags in ${folder.name}`;
-      const [added, removed] = [flagsWith(true), flagsWith(false)];
-      const options = { uid: true, silent: true };
-      for (const range of uidSets(uids)) {
-        if (added.length > 0) {
-          assertDone(client, await client.messageFlagsAdd(range, added, options), refusal);
-        }
-        if (removed.length > 0) {
-          assertDone(client, await client.messageFlagsRemove(range, removed, options), refusal);
-        }
+  await connection.withFolder(folder, async (client, { permanentFlags }) => {
+    const acceptsNewKeywords = !permanentFlags || permanentFlags.has("\\*");
+    const flagsWith = (value: boolean) =>
+      (Object.keys(FLAG_MAP) as (keyof MessageFlags)[])
+        .filter((name) => patch[name] === value)
+        .map((name) => FLAG_MAP[name])
+        .filter((flag) => flag.startsWith("\\") || acceptsNewKeywords || permanentFlags?.has(flag));
+    const refusal = `The server refused to change flags in ${folder.name}`;
+    const [added, removed] = [flagsWith(true), flagsWith(false)];
+    const options = { uid: true, silent: true };
+    for (const range of uidSets(uids)) {
+      if (added.length > 0) {
+        assertDone(client, await client.messageFlagsAdd(range, added, options), refusal);
       }
-    },
-    { uidValidity: folder.uidValidity },
-  );
+      if (removed.length > 0) {
+        assertDone(client, await client.messageFlagsRemove(range, removed, options), refusal);
+      }
+    }
+  });
 }
 
 /** Deletes permanently, and verifies that the mail is gone. */
@@ -54,29 +50,25 @@ export async function expungeAndVerify(
 ): Promise<void> {
   const uids = toUids(remoteIds);
   if (uids.length === 0) return;
-  await connection.withMailbox(
-    folder.remoteId,
-    async (client) => {
-      const asked = new Set(uids);
-      let kept = 0;
-      let isRefused = false;
-      for (const range of uidSets(uids)) {
-        const isAccepted = await expunge(client, folder, range, asked);
-        const found = await client.search({ uid: range }, { uid: true });
-        assertDone(client, found, `The server does not tell whether mail in ${folder.name} was deleted`);
-        const left = (found || []).filter((uid) => asked.has(uid));
-        if (left.length === 0) continue;
-        kept += left.length;
-        isRefused ||= !isAccepted;
-      }
-      if (kept === 0) return;
-      throw new Error(
-        `The server kept ${kept} of ${uids.length} message(s) in ${folder.name}` +
-          (isRefused ? " (it refused the delete)" : ""),
-      );
-    },
-    { uidValidity: folder.uidValidity },
-  );
+  await connection.withFolder(folder, async (client) => {
+    const asked = new Set(uids);
+    let kept = 0;
+    let isRefused = false;
+    for (const range of uidSets(uids)) {
+      const isAccepted = await expunge(client, folder, range, asked);
+      const found = await client.search({ uid: range }, { uid: true });
+      assertDone(client, found, `The server does not tell whether mail in ${folder.name} was deleted`);
+      const left = (found || []).filter((uid) => asked.has(uid));
+      if (left.length === 0) continue;
+      kept += left.length;
+      isRefused ||= !isAccepted;
+    }
+    if (kept === 0) return;
+    throw new Error(
+      `The server kept ${kept} of ${uids.length} message(s) in ${folder.name}` +
+        (isRefused ? " (it refused the delete)" : ""),
+    );
+  });
 }
 
 /**
@@ -133,7 +125,7 @@ export async function append(
     .map((name) => FLAG_MAP[name]);
   const message = Buffer.from(raw.buffer, raw.byteOffset, raw.byteLength);
   const appendWith = (client: ImapFlow) => client.append(folder.remoteId, message, names);
-  const stored = await (message.length > BIG_APPEND_BYTES
+  const stored = await (message.length > LARGE_MESSAGE_BYTES
     ? onSeparateConnection(connection, message.length, appendWith)
     : connection.run(appendWith));
   if (!stored) throw new Error(`The server did not store a message in ${folder.name}`);

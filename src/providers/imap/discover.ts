@@ -1,6 +1,7 @@
 import { Resolver } from "node:dns/promises";
 import { domainOfEmail } from "../../common/addresses";
 import { ICLOUD, server, YAHOO } from "../../common/mailPresets";
+import type { ServerSettings } from "../../common/records/accounts";
 import type { DiscoveryResult } from "../../common/records/sync";
 
 const MX_TIMEOUT_MS = 4000;
@@ -9,27 +10,10 @@ type KnownProvider = Omit<DiscoveryResult, "confident">;
 
 const GMAIL: KnownProvider = { provider: "gmail" };
 const MICROSOFT: KnownProvider = { provider: "microsoft" };
-const ZOHO: KnownProvider = {
-  provider: "imap",
-  imap: server("imap.zoho.com", 993),
-  smtp: server("smtp.zoho.com", 465),
-};
-const FASTMAIL: KnownProvider = {
-  provider: "imap",
-  imap: server("imap.fastmail.com", 993),
-  smtp: server("smtp.fastmail.com", 465),
-};
+const ZOHO = withServers(server("imap.zoho.com", 993), server("smtp.zoho.com", 465));
+const FASTMAIL = withServers(server("imap.fastmail.com", 993), server("smtp.fastmail.com", 465));
 /** Proton's mail is accessed through its bridge program on the user's computer. */
-const PROTON: KnownProvider = {
-  provider: "imap",
-  imap: server("127.0.0.1", 1143, false),
-  smtp: server("127.0.0.1", 1025, false),
-};
-const serversOf = ({ imap, smtp }: typeof YAHOO | typeof ICLOUD): KnownProvider => ({
-  provider: "imap",
-  imap,
-  smtp,
-});
+const PROTON = withServers(server("127.0.0.1", 1143, false), server("127.0.0.1", 1025, false));
 
 const PROVIDERS_BY_DOMAIN = new Map<string, KnownProvider>([
   ["gmail.com", GMAIL],
@@ -38,9 +22,9 @@ const PROVIDERS_BY_DOMAIN = new Map<string, KnownProvider>([
   ["hotmail.com", MICROSOFT],
   ["live.com", MICROSOFT],
   ["msn.com", MICROSOFT],
-  ["yahoo.com", serversOf(YAHOO)],
-  ["icloud.com", serversOf(ICLOUD)],
-  ["me.com", serversOf(ICLOUD)],
+  ["yahoo.com", withServers(YAHOO.imap, YAHOO.smtp)],
+  ["icloud.com", withServers(ICLOUD.imap, ICLOUD.smtp)],
+  ["me.com", withServers(ICLOUD.imap, ICLOUD.smtp)],
   ["zoho.com", ZOHO],
   ["fastmail.com", FASTMAIL],
   ["proton.me", PROTON],
@@ -66,12 +50,12 @@ export async function discover(email: string, resolveMx = mailHostsOf): Promise<
     const hint = MX_HINTS.find(([ending]) => host.endsWith(ending));
     if (hint) return { ...hint[1], confident: true };
   }
-  return {
-    provider: "imap",
-    imap: server(`imap.${domain}`, 993),
-    smtp: server(`smtp.${domain}`, 587, false),
-    confident: false,
-  };
+  const guess = withServers(server(`imap.${domain}`, 993), server(`smtp.${domain}`, 587, false));
+  return { ...guess, confident: false };
+}
+
+function withServers(imap: ServerSettings, smtp: ServerSettings): KnownProvider {
+  return { provider: "imap", imap, smtp };
 }
 
 /** The MX hosts, most preferred first; empty if the look-up fails or times out. */

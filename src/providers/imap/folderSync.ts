@@ -233,17 +233,13 @@ export async function fetchHeaders(
   const headers = new Map<string, HeaderMap>();
   const uids = toUids(remoteIds);
   if (uids.length === 0) return headers;
-  await connection.withMailbox(
-    folder.remoteId,
-    async (client) => {
-      for (const range of uidSets(uids)) {
-        const fetched = client.fetch(range, { uid: true, headers: HINT_FIELDS }, { uid: true });
-        for await (const message of fetched) {
-          headers.set(String(message.uid), parseHeaderFields(message.headers));
-        }
+  await connection.withFolder(folder, async (client) => {
+    for (const range of uidSets(uids)) {
+      const fetched = client.fetch(range, { uid: true, headers: HINT_FIELDS }, { uid: true });
+      for await (const message of fetched) {
+        headers.set(String(message.uid), parseHeaderFields(message.headers));
       }
-    },
-    { uidValidity: folder.uidValidity },
-  );
+    }
+  });
   return headers;
 }

@@ -16,19 +16,21 @@ const RANKS: Record<FolderRole, number> = {
   custom: 9,
 };
 
-const BY_ATTRIBUTE: readonly [fragment: string, role: FolderRole][] = [
-  ["inbox", "inbox"],
-  ["sent", "sent"],
-  ["drafts", "drafts"],
-  ["trash", "trash"],
-  ["junk", "spam"],
-  ["spam", "spam"],
-  ["archive", "archive"],
-  ["flagged", "starred"],
-  ["starred", "starred"],
-  ["important", "important"],
-  ["all", "all"],
-];
+/** The attributes with which servers mark folders. */
+const BY_ATTRIBUTE = new Map<string, FolderRole>([
+  ["\\inbox", "inbox"],
+  ["\\sent", "sent"],
+  ["\\drafts", "drafts"],
+  ["\\trash", "trash"],
+  ["\\junk", "spam"],
+  ["\\spam", "spam"],
+  ["\\archive", "archive"],
+  ["\\flagged", "starred"],
+  ["\\starred", "starred"],
+  ["\\important", "important"],
+  ["\\all", "all"],
+  ["\\allmail", "all"],
+]);
 
 const BY_NAME = new Map<string, FolderRole>([
   ["inbox", "inbox"],
@@ -48,9 +50,8 @@ const BY_NAME = new Map<string, FolderRole>([
 /** Parents under which providers keep an account's standard folders. */
 const STANDARD_PARENTS = ["inbox", "[gmail]", "[google mail]"];
 
-function roleFromSpecialUse(specialUse: string | null): FolderRole | undefined {
-  return BY_ATTRIBUTE.find(([fragment]) => specialUse?.toLowerCase().includes(fragment))?.[1];
-}
+const roleFromAttributes = (flags: ReadonlySet<string>): FolderRole | undefined =>
+  [...flags].map((flag) => BY_ATTRIBUTE.get(flag.toLowerCase())).find((role) => role !== undefined);
 
 function roleFromName(name: string, parent: string | null, isUnderPrefix: boolean): FolderRole {
   const role = BY_NAME.get(name.toLowerCase()) ?? "custom";
@@ -64,26 +65,21 @@ function roleFromName(name: string, parent: string | null, isUnderPrefix: boolea
 }
 
 type ListedFolder = Pick<ListResponse, "path" | "delimiter" | "flags" | "status">;
-const SPECIAL_USE = /^\\(inbox|sent|drafts|trash|junk|spam|archive|flagged|starred|important|all|allmail)$/i;
+const UNUSABLE = /^\\(noselect|nonexistent)$/i;
 
 /** `prefix` is what the server puts before all of the user's folders, such as "Mail/". */
 export function toRemoteFolders(listing: readonly ListedFolder[], prefix = ""): RemoteFolder[] {
-  const usable = listing.filter(
-    ({ flags }) => !hasFlag(flags, "\\noselect") && !hasFlag(flags, "\\nonexistent"),
-  );
-  const withSpecialUse = new Set(usable.filter(({ flags }) => specialUseOf(flags)).map(({ path }) => path));
+  const usable = listing.filter(({ flags }) => ![...flags].some((flag) => UNUSABLE.test(flag)));
+  const marked = new Set(usable.filter(({ flags }) => roleFromAttributes(flags)).map(({ path }) => path));
   // If several folders have the same role, the first is used: the one the server marks, or else the least
   // nested.
   const depth = ({ role, remoteId, path }: RemoteFolder) =>
-    role === "custom" || withSpecialUse.has(remoteId) ? 0 : path.replace(/^INBOX\//i, "").split("/").length;
+    role === "custom" || marked.has(remoteId) ? 0 : path.replace(/^INBOX\//i, "").split("/").length;
   return usable
     .map((listed) => toRemoteFolder(listed, prefix))
     .sort((a, b) => RANKS[a.role] - RANKS[b.role] || depth(a) - depth(b) || a.path.localeCompare(b.path))
     .map((folder, position) => ({ ...folder, position }));
 }
-
-const specialUseOf = (flags: ReadonlySet<string>): string | null =>
-  [...flags].find((flag) => SPECIAL_USE.test(flag)) ?? null;
 
 function toRemoteFolder({ path, delimiter, flags, status }: ListedFolder, prefix: string): RemoteFolder {
   const separator = delimiter || "/";
@@ -94,13 +90,9 @@ function toRemoteFolder({ path, delimiter, flags, status }: ListedFolder, prefix
     remoteId: path,
     name,
     path: segments.join("/"),
-    role: roleFromSpecialUse(specialUseOf(flags)) ?? roleFromName(name, parent, path === prefix + name),
+    role: roleFromAttributes(flags) ?? roleFromName(name, parent, path === prefix + name),
     parentRemoteId: parent,
     position: 0,
     ...(status && !("error" in status) && { state: toFolderState(status) }),
   };
-}
-
-function hasFlag(flags: ReadonlySet<string>, wanted: string): boolean {
-  return [...flags].some((flag) => flag.toLowerCase() === wanted);
 }

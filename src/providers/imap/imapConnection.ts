@@ -2,7 +2,7 @@ import type { ImapFlow, MailboxObject } from "imapflow";
 import { BRAND } from "../../common/brand";
 import { isConnectionError } from "../../common/errors";
 import { MB } from "../../common/messageSize";
-import type { ServerSettings } from "../../common/records/accounts";
+import type { Folder, ServerSettings } from "../../common/records/accounts";
 import type { CapabilityFlags } from "../../common/records/sync";
 import { isLoopbackHost } from "../../core/domains";
 import { isTurnOver, nextTurn } from "../../core/turns";
@@ -175,6 +175,11 @@ export class ImapConnection {
         lock.release();
       }
     });
+  }
+
+  /** The same for work with UIDs. Throws if the server has renumbered the folder since it was read. */
+  withFolder<T>({ remoteId, uidValidity }: Folder, work: MailboxWork<T>): Promise<T> {
+    return this.withMailbox(remoteId, work, { uidValidity });
   }
 
   private async open(): Promise<void> {

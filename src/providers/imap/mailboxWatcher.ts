@@ -39,7 +39,6 @@ export class MailboxWatcher {
 
   /** Resolves after the first attempt, whether it succeeded or will be repeated. */
   async start(): Promise<void> {
-    this.isStopped = false;
     await this.open();
   }
 
@@ -47,8 +46,6 @@ export class MailboxWatcher {
     this.isStopped = true;
     clearTimeout(this.retryTimer);
     clearTimeout(this.changeTimer);
-    this.retryTimer = undefined;
-    this.changeTimer = undefined;
     const client = this.detach();
     if (client?.usable) void signOut(client);
     else client?.close();

@@ -59,7 +59,7 @@ async function moveByCommand(
     }
     assertMoved(left, uids, folder, destination);
   };
-  await connection.withMailbox(folder.remoteId, work, { uidValidity: folder.uidValidity });
+  await connection.withFolder(folder, work);
   return newUids;
 }
 

@@ -1,6 +1,13 @@
-import { createServer } from "node:net";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { createServer, type Socket } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { createServer as createTlsServer } from "node:tls";
 import { expect, it } from "vitest";
+import { eventually } from "../../../test/fixtures/eventually";
 import { listen } from "../../../test/fixtures/loopback";
+import { makeCertificate } from "../../../test/servers/authority";
 import { sendViaSmtp } from "./smtp";
 
 const ANSWERS: Record<string, string> = {
@@ -34,4 +41,43 @@ it("sends to non-ASCII domains through a server that supports only ASCII", async
   expect(heard.join("\n")).toContain("MAIL FROM:<me@xn--bcher-kva.example>");
   expect(heard).toContain("RCPT TO:<info@xn--bcher-kva.example>");
   expect(sent.rejected).toEqual(["refused@ไทย.example"]);
+});
+
+it.each(["plain text", "TLS"])("sends nothing more over %s once the program has ended", async (kind) => {
+  const folder = mkdtempSync(join(tmpdir(), "smtp-"));
+  const { certificate, key } = makeCertificate(folder);
+  const options = { cert: readFileSync(certificate), key: readFileSync(key) };
+  rmSync(folder, { recursive: true });
+  let receiver: Socket | undefined;
+  const accept = (client: Socket) => {
+    client.write("220 Hello\r\n");
+    client.on("data", (data) => {
+      const command = data.toString().slice(0, 4);
+      client.write(`${ANSWERS[command]}\r\n`);
+      if (command !== "DATA") return;
+      client.removeAllListeners("data").pause();
+      receiver = client;
+    });
+  };
+  const server = kind === "TLS" ? createTlsServer(options, accept) : createServer(accept);
+  const port = await listen(server);
+  sendViaSmtp(
+    { host: "127.0.0.1", port, secure: kind === "TLS" },
+    { kind: "password", user: "me", password: "secret" },
+    Buffer.alloc(1_000_000, "x\r\n"),
+    { from: "me@example.test", to: ["you@example.test"] },
+  ).catch(() => {});
+  const client = await eventually(() => receiver);
+  // Everything is on its way by now.
+  await pause(500);
+  const [endProgram] = process.listeners("exit").slice(-1);
+  endProgram?.(0);
+  const end = new Promise((resolve) => {
+    client
+      .on("error", ({ code }: NodeJS.ErrnoException) => resolve(code))
+      .on("end", () => resolve("complete"));
+  });
+  client.resume();
+  expect(await end).toBe("ECONNRESET");
+  server.close();
 });

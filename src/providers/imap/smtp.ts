@@ -12,6 +12,8 @@ const PROBE_TIMEOUT_MS = 10_000;
 const VERDICT_TIMEOUT_MS = 10 * 60_000;
 const CHUNK_BYTES = 65_536;
 
+type Handle = { _parent?: Handle; reset(): void } | null;
+
 /** Submits a message as it is; the envelope alone decides who gets it. */
 export function sendViaSmtp(
   server: ServerSettings,
@@ -92,11 +94,23 @@ async function withConnection<T>(
     connection.quit();
     return result;
   };
+  const dropBuffered = () => resetConnection(connection);
+  process.once("exit", dropBuffered);
   try {
     return await Promise.race([run(), failure]);
   } finally {
+    process.off("exit", dropBuffered);
     connection.close();
   }
+}
+
+/**
+ * Drops what the system has buffered. Otherwise, it would go on sending after the program has ended: the letter would
+ * arrive, and be sent again at the next start. Node.js offers this only for connections without TLS.
+ */
+function resetConnection({ _socket }: SMTPConnection): void {
+  const { _handle: handle } = _socket as unknown as { _handle: Handle };
+  (handle?._parent ?? handle)?.reset();
 }
 
 async function signIn(connection: SMTPConnection, credentials: Credentials): Promise<void> {

@@ -19,8 +19,7 @@ export class DeferredMail {
 function keysOf(payload: OutboxPayload | null): string[] {
   if (!payload) return [];
   if (isMailChange(payload)) return payload.ids.map((id) => `m:${id}`);
-  if (payload.kind === "saveDraft" || payload.kind === "send" || payload.kind === "deleteDraft") {
-    return payload.draftId ? [`d:${payload.draftId}`] : [];
-  }
-  return [];
+  // A letter needn't wait for the copies of its draft: once it is queued, they are no longer wanted.
+  const isCopy = payload.kind === "saveDraft" || payload.kind === "deleteDraft";
+  return isCopy && payload.draftId ? [`d:${payload.draftId}`] : [];
 }

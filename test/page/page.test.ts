@@ -359,7 +359,7 @@ test("a shortcut right after sending counts, but not the rest of a text whose le
   finishPicking([]);
   await letter.waitFor({ state: "hidden" });
   await page.keyboard.type("you there, Eve!");
-  await page.clock.runFor(500);
+  await page.clock.runFor(1000);
   await page.keyboard.press("#");
   await expect.poll(() => asked("messages:trash")).toHaveLength(1);
   expect(await asked("messages:archive")).toHaveLength(1);

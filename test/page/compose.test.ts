@@ -1169,6 +1169,11 @@ test("a letter that the server refused for many people says so briefly until it 
   await tool("Open draft").click();
   await expect.poll(() => notice.count()).toBe(0);
   await page.getByText(/^The server refused this email for 150 people: “550 Limit exceeded”/).waitFor();
+  // However it is opened.
+  context.notifyServices("onSendRejected", "a1", { ...rejection, ...reason, rejected });
+  await notice.waitFor();
+  core.emit("draft:open", { draftId: "party" });
+  await expect.poll(() => notice.count()).toBe(0);
 });
 
 test("a letter that doesn't fit on the disk is lost at a quit only if the user agrees", async () => {

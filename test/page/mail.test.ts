@@ -184,6 +184,7 @@ test("a tick shows its details and leaves the row alone", async () => {
   await tick.click();
   await page.mouse.move(900, 700);
   await page.waitForTimeout(400);
+  await page.keyboard.press("j");
   expect(await details.isVisible()).toBe(true);
   await page.keyboard.press("Escape");
   await details.waitFor({ state: "hidden" });

@@ -312,6 +312,22 @@ test("quick clicks remove one recipient and delete one mail, even the fourth in 
   expect(await asked("messages:trash")).toHaveLength(1);
 });
 
+test("archiving can be undone while all mail of another sender is still being filed", async () => {
+  await openPage();
+  let finishFiling = () => {};
+  core.answer("categories:always", () => new Promise<void>((resolve) => (finishFiling = resolve)));
+  await rows().nth(1).click({ button: "right" });
+  await page.getByRole("menuitemradio", { name: "Social" }).click();
+  await page.getByRole("button", { name: /^Always for/ }).click();
+  await page.keyboard.press("j");
+  await page.keyboard.press("e");
+  await page.getByText("Archived").waitFor();
+  finishFiling();
+  await page.getByText(/will go to Social$/).waitFor();
+  await page.waitForTimeout(200);
+  expect(await page.getByRole("button", { name: /^Undo/ }).count()).toBe(1);
+});
+
 test("the second click of a slow double click on Send doesn't press Undo, which has appeared there", async () => {
   await openPage();
   await rows().nth(1).click();

@@ -192,7 +192,8 @@ export function composeActions(set: SetStore, get: GetStore): ComposeActions {
     reopenDraft: (draftId) => openWhenLoaded(draftId, () => mail.compose.getDraft(draftId)),
 
     openCompose(draft, { isUnasked } = { isUnasked: false }) {
-      const { composers, unaskedLetterIds } = get();
+      const { composers, unaskedLetterIds, closeUnsentNotice } = get();
+      closeUnsentNotice(draft.id);
       if (composers.some((composer) => composer.id === draft.id))
         composeSignals.emit("openedAgain", draft.id);
       else

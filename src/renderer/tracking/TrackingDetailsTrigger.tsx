@@ -45,7 +45,8 @@ export function TrackingDetailsTrigger({
         onDoubleClick={(event) => event.stopPropagation()}
         onMouseDown={(event) => event.stopPropagation()}
         onKeyDown={(event) => {
-          if (event.key === "Enter" || event.key === " ") event.stopPropagation();
+          // While the details are pinned, a shortcut would act on the mail behind them.
+          if (mode === "pinned" || event.key === "Enter" || event.key === " ") event.stopPropagation();
         }}
         onDragStart={(event) => {
           event.preventDefault();
@@ -56,9 +57,10 @@ export function TrackingDetailsTrigger({
       </button>
       {mode !== "closed" && button.current && (
         <Popover anchor={button.current} onClose={close} label={t("opens.dialog")}>
+          {/* Less than half the window, so that it fits above or below its button. */}
           {/* biome-ignore lint/a11y/noStaticElementInteractions: a press keeps open what the pointer has opened */}
           <div
-            className="max-h-[70vh] w-80 overflow-y-auto p-3 text-sm"
+            className="max-h-[45vh] w-80 overflow-y-auto p-3 text-sm"
             onPointerEnter={onPointerEnter}
             onPointerLeave={onPointerLeave}
             onMouseDown={pin}

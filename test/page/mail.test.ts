@@ -561,7 +561,7 @@ test("deleted mail in search results is labelled with its folder", async () => {
   expect(await binned.count()).toBe(0);
 });
 
-test("search results list mail again that a server refused to move", async () => {
+test("search results list mail again that a server refused to move, and name only existing accounts", async () => {
   await open();
   await page.keyboard.type("/boat");
   await page.keyboard.press("Enter");
@@ -575,6 +575,10 @@ test("search results list mail again that a server refused to move", async () =>
   core.program.store.moveMessages([id!], folderId);
   core.emit("delete:failed", { accountId, folderId, change: "move", count: 1, gaveUp: true, detail: "" });
   await moved.waitFor();
+  await page.getByText("Not fully searched: Napat Wongsa, Riverside Studio", { exact: true }).waitFor();
+  core.program.store.beginAccountRemoval("a1");
+  core.emit("accounts:changed", {});
+  await page.getByText("Not fully searched: Riverside Studio", { exact: true }).waitFor();
 });
 
 test("a blocked sender's open mail is removed with the rest, and Undo stays available", async () => {

@@ -562,6 +562,26 @@ test("deleted mail in search results is labelled with its folder", async () => {
   expect(await binned.count()).toBe(0);
 });
 
+test("search results list mail again that a server refused to move, and name only existing accounts", async () => {
+  await open();
+  await page.keyboard.type("/boat");
+  await page.keyboard.press("Enter");
+  await rows().first().getByText("Boat", { exact: true }).waitFor();
+  const id = await rows().first().getAttribute("data-id");
+  const { accountId, folderId } = core.program.store.getMessage(id!)!;
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("#");
+  const moved = page.locator(`[data-id="${id}"]`);
+  await moved.waitFor({ state: "detached" });
+  core.program.store.moveMessages([id!], folderId);
+  core.emit("delete:failed", { accountId, folderId, change: "move", count: 1, gaveUp: true, detail: "" });
+  await moved.waitFor();
+  await page.getByText("Not fully searched: Napat Wongsa, Riverside Studio", { exact: true }).waitFor();
+  core.program.store.beginAccountRemoval("a1");
+  core.emit("accounts:changed", {});
+  await page.getByText("Not fully searched: Riverside Studio", { exact: true }).waitFor();
+});
+
 test("a blocked sender's open mail is removed with the rest, and Undo stays available", async () => {
   await open();
   await rows().first().click();

@@ -33,9 +33,10 @@ function ServerSearchStatus() {
   const t = useT();
   const unsearchedIds = useStore((state) => state.unsearchedIds);
   const labels = useAccountLabels();
-  if (unsearchedIds?.length === 0) return null;
-  const accounts = unsearchedIds?.map((id) => labels.get(id)).join(", ");
-  const text = accounts ? t("list.unsearched", { accounts }) : t("list.searchingServers");
+  // Accounts that have since been removed have no label.
+  const unsearched = unsearchedIds?.flatMap((id) => labels.get(id) ?? []).join(", ");
+  if (unsearched === "") return null;
+  const text = unsearched ? t("list.unsearched", { accounts: unsearched }) : t("list.searchingServers");
   return (
     <span data-tip={text} className="ml-auto min-w-0 truncate pr-2 pl-3 text-xs text-muted">
       {text}

@@ -82,8 +82,9 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
 
   /** Reads the visible rows first, then the whole list. */
   async function readRows(isCurrent: () => boolean): Promise<void> {
+    const startedAt = Date.now();
     // What the user has filed or deleted still matches a search, but must not come back with the next results.
-    const startedAt = get().view.kind === "search" ? 0 : Date.now();
+    const removedSince = get().view.kind === "search" ? 0 : startedAt;
     await refreshVisibleRows(set, get, isCurrent);
     if (!isCurrent()) return;
     const listed = pagedRows(get());
@@ -95,7 +96,7 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
     );
     if (!isCurrent()) return;
     loadTabCounts(isCurrent);
-    const shown = await keepOpenMessageListed(withChangesSince(startedAt, rows), set, get);
+    const shown = await keepOpenMessageListed(withChangesSince(startedAt, rows, removedSince), set, get);
     if (!isCurrent()) return;
     const messages = reuseUnchangedItems(shownRows(get()), shown.messages);
     const hasMore = hasMoreBelow(isCut, get());

@@ -25,11 +25,11 @@ export const markRemoved = (ids: readonly string[]) => remember(ids);
 
 export const rememberFlags = (ids: readonly string[], flags: MessageFlagPatch) => remember(ids, flags);
 
-/** Applies all changes made since `time` to the rows of a load that began then. */
-export function withChangesSince(time: number, rows: readonly MessageSummary[]): MessageSummary[] {
+/** Applies all changes since `time` to the rows of a load that began then, and all removals since `removedSince`. */
+export function withChangesSince(time: number, rows: readonly MessageSummary[], removedSince = time) {
   return rows.flatMap((row) => {
     const change = changes.get(row.id);
-    if (!change || change.at < time) return row;
+    if (!change || change.at < (change.flags ? time : removedSince)) return row;
     return change.flags ? { ...row, flags: { ...row.flags, ...change.flags } } : [];
   });
 }

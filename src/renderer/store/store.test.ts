@@ -402,6 +402,7 @@ test("mail archived from search results doesn't come back with further results, 
     "messages:search": () => found,
     "messages:searchServers": () => ["a"],
     "messages:archive": () => {},
+    "messages:setFlags": () => {},
     "messages:undo": () => true,
   });
   store().setSearch("boat");
@@ -409,9 +410,12 @@ test("mail archived from search results doesn't come back with further results, 
   expect(store().unsearchedIds).toBeNull();
   await store().loadMessages();
   await store().act("archive", [first.id]);
+  await store().act("star", [second.id]);
+  await new Promise((resolve) => setTimeout(resolve, 2));
+  // Unstarred on another device.
   found = [further, first, second];
   await store().loadMessages();
-  expect(ids()).toEqual([further.id, second.id]);
+  expect(store().messages).toEqual([further, second]);
   await store().undoLast();
   expect([ids(), store().unsearchedIds]).toEqual([[further.id, first.id, second.id], ["a"]]);
 });

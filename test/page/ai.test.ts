@@ -280,6 +280,8 @@ test("a selection is replaced even if it has moved, but not once the user has ch
     for (let n = 0; n < 3; n++) await page.keyboard.press("Shift+ArrowRight");
     await help();
     await button("Make it shorter").click();
+    // Whoever types on doesn't archive the mail behind the letter.
+    await page.keyboard.press("e");
     await line.click({ position: { x: 2, y: 5 } });
     await page.keyboard.press("Home");
     await meanwhile();
@@ -298,6 +300,7 @@ test("a selection is replaced even if it has moved, but not once the user has ch
     "zero one 2 or tNEWwo three",
     "changed",
   ]);
+  expect(await asked("messages:archive")).toEqual([]);
 });
 
 test("with nothing written there is nothing to send; a failure says what to do and leaves the menu open", async () => {

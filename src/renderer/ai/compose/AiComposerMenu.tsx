@@ -164,9 +164,9 @@ function Rewrite({ job, onPick }: PickProps<[mode: RewriteMode, title: string]>)
           <button
             key={mode}
             type="button"
-            disabled={job !== null}
+            aria-disabled={job !== null}
             onClick={() => onPick(mode, name)}
-            className={`${MENU_ROW_CLASSES} hover:bg-hover focus-visible:bg-hover disabled:opacity-50`}
+            className={`${MENU_ROW_CLASSES} hover:bg-hover focus-visible:bg-hover aria-disabled:opacity-50`}
           >
             <span className="min-w-0 flex-1">{name}</span>
             {job === mode && <Spinner />}
@@ -188,9 +188,9 @@ function Translate({ job, onPick }: PickProps<[language: string]>) {
           <button
             key={language}
             type="button"
-            disabled={job !== null}
+            aria-disabled={job !== null}
             onClick={() => onPick(language)}
-            className="inline-flex items-center gap-1 rounded-full border border-line-strong px-2.5 py-0.5 text-xs hover:bg-hover disabled:opacity-50"
+            className="inline-flex items-center gap-1 rounded-full border border-line-strong px-2.5 py-0.5 text-xs hover:bg-hover aria-disabled:opacity-50"
           >
             {languageLabel(language)}
             {job === language && <Spinner className="size-3!" />}

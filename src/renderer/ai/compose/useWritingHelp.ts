@@ -49,6 +49,7 @@ export function useWritingHelp(
     setJob(null);
   };
   const requestReplacement = (name: string, title: string, ask: (text: string) => Promise<AiTextResult>) => {
+    if (job !== null) return;
     const range = rangeForAi(editor);
     if (range.text.trim()) return void run(name, title, range, ask(range.text));
     range.dispose();

@@ -40,5 +40,7 @@ it("describes an error to the user in one line", () => {
 it("distinguishes a lost connection from a refusal", () => {
   expect(isConnectionError(failure("Connection not available", { code: "NoConnection" }))).toBe(true);
   expect(isConnectionError(failure("read", { code: "ECONNRESET" }))).toBe(true);
+  // Waiting letters keep only the text.
+  expect(isConnectionError("Greeting never received")).toBe(true);
   expect(isConnectionError(failure("The server kept 1 of 1 message(s) in Trash"))).toBe(false);
 });

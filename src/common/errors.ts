@@ -54,7 +54,7 @@ export function firstLine(text: string, length = LINE_LENGTH_MAX): string {
 /** True for a lost connection, false for a refusal by the server. */
 export function isConnectionError(error: unknown): boolean {
   const message = (error as { message?: unknown } | null | undefined)?.message ?? error;
-  return /ECONN|ETIMEDOUT|ENOTFOUND|EAI_AGAIN|EPIPE|ENETUNREACH|EHOSTUNREACH|socket|connection|timed ?out|time ?out/i.test(
+  return /ECONN|ETIMEDOUT|ENOTFOUND|EAI_AGAIN|EPIPE|ENETUNREACH|EHOSTUNREACH|socket|connection|greeting never|timed ?out|time ?out/i.test(
     `${errorFields(error).code} ${message}`,
   );
 }

@@ -81,8 +81,11 @@ export function AccountBlock({
   );
 }
 
-/** What an account gets once its provider has switched the old server off. A slow connection also causes timeouts. */
-const MOVED_ERRORS = ["host", "refused", "tls"];
+/**
+ * What an account gets once its provider has switched the old server off. Others are more often caused by a slow
+ * connection, or by the network of a train that answers in the server's place.
+ */
+const MOVED_ERRORS = ["host", "refused"];
 
 /** Only errors with a code are technical and need explaining; the others are already sentences. */
 function accountErrorText(status: SyncStatus | undefined, t: Translate): string | null {

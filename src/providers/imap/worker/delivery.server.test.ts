@@ -126,6 +126,28 @@ it("sends letters that were written without a connection in their order", async 
   expect(sent).toEqual(["one", "two", "three"]);
 });
 
+it("keeps their order when the connection comes back between them", async () => {
+  const test = await start();
+  const sent: string[] = [];
+  let isOnline = false;
+  test.provider.send = async (_, { to }) => {
+    if (!isOnline) throw new Error("connect ENETUNREACH");
+    sent.push(...to);
+    return { rejected: [], detail: "" };
+  };
+  const { append } = test.provider;
+  test.provider.append = async (...args) => {
+    isOnline = true;
+    await test.worker.wake();
+    return append.apply(test.provider, args);
+  };
+  await sendTo(test, "one");
+  await test.pushDraft(mailbox.mail("plans", "", "draft-draft@nuvelomail"), null);
+  await sendTo(test, "two");
+  await eventually(() => sent.length === 2);
+  expect(sent).toEqual(["one", "two"]);
+});
+
 it("sends the others although the server puts one letter off and another breaks off each time", async () => {
   const test = await start();
   const sent: string[] = [];

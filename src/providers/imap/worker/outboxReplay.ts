@@ -57,7 +57,6 @@ export class OutboxReplay {
   /** Immediately retries rows that failed for lack of a connection or a sign-in. */
   retryAfterReconnect(): Promise<void> {
     this.hasReconnected = true;
-    this.unreachable.clear();
     return this.run();
   }
 
@@ -93,6 +92,7 @@ export class OutboxReplay {
     const { db, accountId } = this.context;
     const hasReconnected = this.hasReconnected;
     this.hasReconnected = false;
+    this.unreachable.clear();
     const deferred = new DeferredMail();
     for (const { payload } of this.uploads.keys()) deferred.add(payload);
     let applied = 0;
@@ -125,7 +125,6 @@ export class OutboxReplay {
       applied++;
       if (!(await this.carryOut(item))) deferred.add(item.payload);
     }
-    this.unreachable.clear();
     if (applied > 0) this.context.reportStatus();
     return applied === APPLY_BATCH || db.listOutbox(accountId).some(({ id }) => !listed.has(id));
   }

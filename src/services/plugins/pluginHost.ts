@@ -228,10 +228,12 @@ export class PluginHost implements EngineService {
   }
 
   async onInboxArrivals(_: string, messages: MessageSummary[]): Promise<MessageSummary[]> {
+    const listeningPlugins = this.installed
+      .active()
+      .filter(({ manifest }) => manifest.extensionPoints.onNewMail);
+    if (messages.length === 0 || listeningPlugins.length === 0) return messages;
     const waiting = this.waitingMail;
-    for (const { id, manifest } of this.installed.active()) {
-      if (manifest.extensionPoints.onNewMail) waiting[id] = [...(waiting[id] ?? []), ...idsOf(messages)];
-    }
+    for (const { id } of listeningPlugins) waiting[id] = [...(waiting[id] ?? []), ...idsOf(messages)];
     this.context.store.setKv(WAITING_MAIL_KEY, waiting);
     this.tick();
     return messages;

@@ -110,34 +110,33 @@ it("sends a letter although an old copy of its draft can't be removed yet", asyn
   expect(test.db.hasUnsentMail("me")).toBe(false);
 });
 
-it("sends letters that were written without a connection in their order", async () => {
+/** Starts without a connection to the outgoing server. `sent` lists the recipients in the order of their letters. */
+async function startOffline() {
   const test = await start();
   const sent: string[] = [];
-  let isOnline = false;
+  const network = { isUp: false };
   test.provider.send = async (_, { to }) => {
-    if (!isOnline) throw new Error("connect ENETUNREACH");
+    if (!network.isUp) throw new Error("connect ENETUNREACH");
     sent.push(...to);
     return { rejected: [], detail: "" };
   };
+  return { test, sent, network };
+}
+
+it("sends letters that were written without a connection in their order", async () => {
+  const { test, sent, network } = await startOffline();
   await sendTo(test, "one");
   await sendTo(test, "two");
-  isOnline = true;
+  network.isUp = true;
   await sendTo(test, "three");
   expect(sent).toEqual(["one", "two", "three"]);
 });
 
 it("keeps their order when the connection comes back between them", async () => {
-  const test = await start();
-  const sent: string[] = [];
-  let isOnline = false;
-  test.provider.send = async (_, { to }) => {
-    if (!isOnline) throw new Error("connect ENETUNREACH");
-    sent.push(...to);
-    return { rejected: [], detail: "" };
-  };
+  const { test, sent, network } = await startOffline();
   const { append } = test.provider;
   test.provider.append = async (...args) => {
-    isOnline = true;
+    network.isUp = true;
     await test.worker.wake();
     return append.apply(test.provider, args);
   };

@@ -89,7 +89,7 @@ export async function keepOpenMessageListed(
   if (!openRow || openRow.flags.deleted) return { messages: rows, keptOpenMessage: null, activeId: null };
 
   const { keptOpenMessage } = state;
-  const isExplained = keptOpenMessage?.id === activeId && keptOpenMessage.move.kind !== "other";
+  const isExplained = keptOpenMessage?.id === activeId && previous[index]?.folderId === openRow.folderId;
   const move = isExplained ? keptOpenMessage.move : describeMove(openRow, previous[index], state);
   // If it is older than all loaded rows, it hasn't left the list but is further down.
   const isBelow = move.kind === "other" && openRow.date < (rows.at(-1)?.date ?? "");

@@ -447,7 +447,7 @@ test("a message that was opened from elsewhere has not moved", async () => {
   core({ "messages:list": () => [listed], "messages:get": () => elsewhere, ...counts });
   await store().loadMessages();
   store().setActive(elsewhere.id);
-  await store().loadMessages();
+  for (let load = 0; load < 2; load++) await store().loadMessages();
   expect(ids()).toContain(elsewhere.id);
   store().setActive(listed.id);
   expect(store().undo).toBeNull();

@@ -38,8 +38,6 @@ export interface EngineDeps {
   /** The program runs from its source. */
   development?: boolean;
   telemetry?: TelemetrySink;
-  /** Maps a stored path under the legacy product's folders to the file's current location. */
-  remapPath?: (path: string) => string;
   oauthClients?: OAuthClients;
   /** Turns off translucent window backgrounds. */
   noTranslucency?: boolean;

@@ -7,13 +7,7 @@ import {
   migrateLocalFolder,
   migrateUserData,
 } from "../core/files/legacyFolders";
-import {
-  APP_FOLDER,
-  LEGACY_APP_FOLDER,
-  legacyRootMoves,
-  remapLegacyPath,
-  repairLegacyPaths,
-} from "../core/files/legacyPaths";
+import { APP_FOLDER, LEGACY_APP_FOLDER, legacyRootMoves, repairLegacyPaths } from "../core/files/legacyPaths";
 import type { MailDb } from "../core/mailDb";
 import type { Environment } from "./env";
 import { StartFailure, startLanguage } from "./startFailure";
@@ -47,11 +41,8 @@ export function moveLegacyData(env: Environment): void {
   throw new StartFailure(BRAND, BUSY[startLanguage(locale)]);
 }
 
-/**
- * Call after the moved database has opened. Returns the function that maps the former product's paths to the current
- * ones.
- */
-export function adoptLegacyFolders(env: Environment, db: MailDb): (path: string) => string {
+/** Call after the moved database has opened. */
+export function adoptLegacyFolders(env: Environment, db: MailDb): void {
   const outcome = finishMigration(env.userData);
   if (outcome === "cleaned") logMigration("moved mail database opened; old RU47 Dure folder removed");
   if (outcome === "retry") {
@@ -62,17 +53,15 @@ export function adoptLegacyFolders(env: Environment, db: MailDb): (path: string)
     userData: env.userData,
     localAppData: env.localAppData ?? undefined,
   });
-  if (!env.skipLegacyPathRepair) {
-    try {
-      const { attachments, drafts, plugins } = repairLegacyPaths(db, moves);
-      if (attachments + drafts + plugins > 0) {
-        logMigration(
-          `stored paths moved to the Nuvelo Mail folder: ${attachments} attachments, ${drafts} drafts, ${plugins} plugins`,
-        );
-      }
-    } catch (error) {
-      console.error("[main] rewriting stored RU47 Dure paths failed:", error);
+  if (env.skipLegacyPathRepair) return;
+  try {
+    const { attachments, drafts, plugins } = repairLegacyPaths(db, moves);
+    if (attachments + drafts + plugins > 0) {
+      logMigration(
+        `stored paths moved to the Nuvelo Mail folder: ${attachments} attachments, ${drafts} drafts, ${plugins} plugins`,
+      );
     }
+  } catch (error) {
+    console.error("[main] rewriting stored RU47 Dure paths failed:", error);
   }
-  return (stored) => remapLegacyPath(stored, moves);
 }

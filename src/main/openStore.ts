@@ -18,8 +18,6 @@ export interface OpenedStore {
   store: MailDb;
   secrets: FileSecretStore;
   key: string;
-  /** Maps a stored path of the former product to its current location. */
-  remapPath: (path: string) => string;
   /** An unreadable database without any account was replaced by a new one. The user should be told. */
   isDatabaseReset: boolean;
 }
@@ -46,9 +44,9 @@ export function openStore(
         recovered.movedTo.join(", "),
       );
     }
-    const remapPath = adoptLegacyFolders(env, db);
+    adoptLegacyFolders(env, db);
     applyServiceUrls(db, secrets, env.serviceUrls);
-    return { store: db, secrets, key, remapPath, isDatabaseReset: recovered !== null };
+    return { store: db, secrets, key, isDatabaseReset: recovered !== null };
   } catch (error) {
     throw toStartFailure(error, path, locale);
   }

@@ -5,6 +5,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { ALLOWED_WHILE_LOCKED } from "../bridge/channels";
 import { serveBridge } from "../bridge/core";
 import { Refusal } from "../common/codedError";
+import { remapLegacyPath } from "../core/files/legacyPaths";
 import { AppLock } from "../core/lock/appLock";
 import { threadedMailReader } from "../core/mime/threadedMailReader";
 import type { RedactionContext } from "../core/redact/redact";
@@ -72,14 +73,14 @@ export class Program {
   constructor(private readonly options: ProgramOptions) {
     const { env, desktop, appFolder, createPluginHost } = options;
     const opened = openStore(env, desktop, this.threadScript("checkpointThread"));
-    // `remapPath` finds files that are still recorded under the former product's folders.
-    const { store, secrets, key, remapPath, isDatabaseReset } = opened;
+    const { store, secrets, key, isDatabaseReset } = opened;
     this.isDatabaseReset = isDatabaseReset;
     const { emit } = this.broadcast;
 
     // Only tests set a salt: it changes the key that new attachments are encrypted with.
     const writeSalt = env.attachmentSalt ?? undefined;
-    this.vault = new AttachmentVault(key, join(env.userData, "tmp", "attachments"), remapPath, { writeSalt });
+    const findFile = (path: string) => remapLegacyPath(path, env.userData);
+    this.vault = new AttachmentVault(key, join(env.userData, "tmp", "attachments"), findFile, { writeSalt });
     this.lock = new AppLock(
       secrets,
       () => store.getSettings().appLock,
@@ -122,7 +123,7 @@ export class Program {
     return join(this.options.appFolder, "dist", "core", `${name}.mjs`);
   }
 
-  private engineDeps({ store, secrets, remapPath }: OpenedStore, telemetry: Telemetry): EngineDeps {
+  private engineDeps({ store, secrets }: OpenedStore, telemetry: Telemetry): EngineDeps {
     const { env, desktop, log } = this.options;
     const { emit } = this.broadcast;
     return {
@@ -146,7 +147,6 @@ export class Program {
       canStartAtLogin: !env.development && !env.automated,
       development: env.development,
       telemetry,
-      remapPath,
       oauthClients: env.oauthClients,
       testOverrides: env.testOverrides,
       automated: env.automated,

@@ -100,16 +100,16 @@ describe("stored paths", () => {
     expect(mapLegacyPrefix(path, moves)).toBe(expected);
   });
 
-  test("a file is read from its old place while it is still there", () => {
-    const here = [{ from: former, to: current }];
-    write(join(former, "a"), "");
-    write(join(current, "a"), "");
-    write(join(current, "b"), "");
-    expect(["a", "b", "c"].map((name) => remapLegacyPath(join(former, name), here))).toEqual([
-      join(former, "a"),
-      join(current, "b"),
-      join(former, "c"),
-    ]);
+  test("files of a moved or copied data folder are read from where they are now", () => {
+    const file = "data/compose-files/k/a.txt";
+    write(join(current, file), "");
+    for (const folder of ["/home/anna/.config/Nuvelo Mail", "C:\\Users\\a\\RU47 Dure", current])
+      expect(remapLegacyPath(`${folder}/${file}`, current)).toBe(join(current, file));
+    for (const path of ["/home/anna/Documents/a.txt", "/home/anna/data/attachments/a.txt"])
+      expect(remapLegacyPath(path, current)).toBe(path);
+  });
+
+  test("only stored paths that name a former folder are looked at", () => {
     expect(legacyLikePatterns(moves)).toEqual(["%RU47 Dure%"]);
   });
 
@@ -119,6 +119,6 @@ describe("stored paths", () => {
     [[{}], true],
     [["/elsewhere/a.png"], false],
   ])("%j keeps the folder k1: %s", (paths, expected) => {
-    expect(composeDirInUse("/x/compose-files/k1", "k1", paths)).toBe(expected);
+    expect(composeDirInUse("k1", paths)).toBe(expected);
   });
 });

@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import { join } from "node:path";
 import type { RewrittenPathCounts } from "../mail/storedPaths";
 
 export const LEGACY_APP_FOLDER = "RU47 Dure";
@@ -46,10 +47,14 @@ function joinPath(folder: string, rest: string): string {
   return tail === "" ? folder : `${folder.replace(/[\\/]+$/, "")}${separator}${tail}`;
 }
 
-/** The path to read a file from: the stored one, unless the file has moved away from it. */
-export function remapLegacyPath(path: string, moves: readonly FolderMove[]): string {
-  const mapped = mapLegacyPrefix(path, moves);
-  return mapped !== null && !existsSync(path) && existsSync(mapped) ? mapped : path;
+/**
+ * The path to read a file from. A data folder may have been moved, or copied from another user or computer, so a stored
+ * path into any data folder leads to this one if the file is here.
+ */
+export function remapLegacyPath(path: string, dataFolder: string): string {
+  const [inside] = /\/data\/(?:attachments|compose-files)\/.+$/.exec(slashed(path)) ?? [];
+  const current = inside && join(dataFolder, inside);
+  return current && existsSync(current) ? current : path;
 }
 
 /** SQL LIKE patterns that match every stored path into a former folder. */
@@ -77,24 +82,12 @@ export function repairLegacyPaths(store: PathStore, moves: readonly FolderMove[]
 }
 
 /**
- * Whether any draft still has a file in a folder of compose files. `paths` holds the attachment paths of all
- * drafts; a value that isn't a string marks an unreadable draft, in which case every folder is kept.
+ * Whether any draft still has a file in this folder of compose files. `paths` holds the attachment paths of all drafts; a
+ * value that isn't a string marks an unreadable draft, in which case every folder is kept.
  */
-export function composeDirInUse(
-  folder: string,
-  name: string,
-  paths: readonly unknown[],
-  remap: (path: string) => string = (path) => path,
-): boolean {
-  return paths.some((path) => {
-    if (path === undefined || path === null || path === "") return false;
-    if (typeof path !== "string") return true;
-    const [, named] = /(?:^|\/)compose-files\/([^/]+)\//.exec(norm(path)) ?? [];
-    if (named === name.toLowerCase()) return true;
-    try {
-      return norm(remap(path)).replace(/\/[^/]*$/, "") === norm(folder);
-    } catch {
-      return true;
-    }
-  });
+export function composeDirInUse(name: string, paths: readonly unknown[]): boolean {
+  const folder = `/compose-files/${name.toLowerCase()}/`;
+  return paths.some((path) =>
+    typeof path === "string" ? norm(path).includes(folder) : path !== undefined && path !== null,
+  );
 }

@@ -102,7 +102,7 @@ export class ComposeFiles {
     for (const name of await readdir(this.folder).catch(() => [])) {
       await nextTurn();
       const folder = join(this.folder, name);
-      if (composeDirInUse(folder, name, paths, this.context.deps.remapPath)) continue;
+      if (composeDirInUse(name, paths)) continue;
       const stats = await stat(folder).catch(() => null);
       if (stats && Date.now() - stats.mtimeMs >= DAY_MS) {
         await rm(folder, { recursive: true, force: true }).catch(() => {});

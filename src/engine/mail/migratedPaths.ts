@@ -1,11 +1,11 @@
 import type { Draft } from "../../common/records/drafts";
+import { remapLegacyPath } from "../../core/files/legacyPaths";
 import type { EngineContext } from "../context";
 
-/** Maps attachments stored under the legacy product's folders to their current paths. */
-export function withMigratedAttachmentPaths({ deps: { remapPath } }: EngineContext, draft: Draft): Draft {
-  if (!remapPath || !draft.attachments.some(({ path }) => path)) return draft;
+/** Finds the files of a draft whose data folder was moved or copied since. */
+export function withMigratedAttachmentPaths({ paths }: EngineContext, draft: Draft): Draft {
   const attachments = draft.attachments.map((file) =>
-    file.path ? { ...file, path: remapPath(file.path) } : file,
+    file.path ? { ...file, path: remapLegacyPath(file.path, paths.userData) } : file,
   );
   return { ...draft, attachments };
 }

@@ -1,5 +1,5 @@
 import { mkdirSync, statfsSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { errorText } from "../common/errors";
 import { MailDb } from "../core/mailDb";
 import { FileSecretStore } from "../core/secrets/secretStore";
@@ -48,11 +48,11 @@ export function openStore(
     applyServiceUrls(db, secrets, env.serviceUrls);
     return { store: db, secrets, key, isDatabaseReset: recovered !== null };
   } catch (error) {
-    throw toStartFailure(error, path, locale);
+    throw toStartFailure(error, env.userData, locale);
   }
 }
 
-function toStartFailure(error: unknown, path: string, locale: string): StartFailure {
+function toStartFailure(error: unknown, dataFolder: string, locale: string): StartFailure {
   const texts = dbStartupStrings(locale);
   const kind = error instanceof DbStartupError ? error.kind : "other";
   const message = errorText(error);
@@ -62,8 +62,8 @@ function toStartFailure(error: unknown, path: string, locale: string): StartFail
   function body(): string {
     // The key is in the desktop's keyring, which is locked or doesn't answer.
     if (kind === "key-closed") return texts.keyClosed;
-    if (kind !== "other") return texts.errorBody(kind, path);
-    return isDiskFull(dirname(path)) ? texts.diskFull : `${message}\n\n${texts.otherHint}`;
+    if (kind !== "other") return texts.errorBody(kind, dataFolder);
+    return isDiskFull(dataFolder) ? texts.diskFull : `${message}\n\n${texts.otherHint}`;
   }
 }
 

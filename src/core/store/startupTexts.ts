@@ -10,8 +10,14 @@ interface DbStartupTexts {
   otherHint: string;
   diskFull: string;
   keyClosed: string;
-  errorBody(kind: DbStartupErrorKind, path: string): string;
+  errorBody(kind: DbStartupErrorKind, dataFolder: string): string;
 }
+
+/** Follows what is said about the key. */
+const COPIED_DATA = {
+  en: '\n\nIf the data comes from another computer, the key is still there: see "A new computer" in the README.',
+  th: '\n\nหากข้อมูลมาจากคอมพิวเตอร์เครื่องอื่น คีย์ยังอยู่ในเครื่องนั้น ดู "A new computer" ใน README',
+};
 
 const ENGLISH: DbStartupTexts = {
   resetTitle: BRAND,
@@ -29,24 +35,21 @@ const ENGLISH: DbStartupTexts = {
   keyClosed:
     "The key to your mail is in your desktop's keyring, which is locked or doesn't answer.\n\nNothing is lost. " +
     "Start Nuvelo Mail again and unlock the keyring when you are asked; if nobody asks, sign out of the desktop " +
-    "and in again first.",
-  errorBody: (kind, path) =>
+    `and in again first.${COPIED_DATA.en}`,
+  errorBody: (kind, dataFolder) =>
     [
       kind === "damaged"
         ? "The local mail cache is damaged and can't be read."
         : "The local mail cache is encrypted with a key kept among your protected secrets on this computer, and " +
           (kind === "key-mismatch"
             ? "the stored key does not open it."
-            : "that key is missing or can no longer be read."),
-      "",
+            : "that key is missing or can no longer be read.") +
+          COPIED_DATA.en,
       "Nothing has been deleted, and your mail is still on the server.",
-      "",
-      "To start over with an empty cache, quit Nuvelo Mail and move or delete this file (and its -wal and -shm " +
-        "files):",
-      path,
-      "Then start the app again; mail is re-synced from the server. You may need to add your accounts again if " +
-        "their saved passwords were lost too.",
-    ].join("\n"),
+      "To start over, quit Nuvelo Mail and move this folder away. Don't delete it: your own contacts, templates, " +
+        `rules and keys are only there.\n${dataFolder}`,
+      "Then start the app again and add your accounts; mail is re-synced from the server.",
+    ].join("\n\n"),
 };
 
 const THAI: DbStartupTexts = {
@@ -58,20 +61,19 @@ const THAI: DbStartupTexts = {
   otherHint: "ไม่มีสิ่งใดถูกลบ ลองปิดโปรแกรมอื่นที่อาจเปิดไฟล์นี้อยู่ แล้วเปิด Nuvelo Mail อีกครั้ง",
   diskFull: "ดิสก์เต็ม\n\nไม่มีสิ่งใดถูกลบ เพิ่มพื้นที่ว่าง แล้วเปิด Nuvelo Mail อีกครั้ง",
   keyClosed:
-    "คีย์ที่ใช้เปิดอีเมลของคุณอยู่ในพวงกุญแจของเดสก์ท็อป ซึ่งล็อกอยู่หรือไม่ตอบสนอง\n\nไม่มีสิ่งใดสูญหาย เปิด Nuvelo Mail อีกครั้งและปลดล็อกพวงกุญแจเมื่อระบบถาม หากไม่มีการถาม ให้ออกจากระบบเดสก์ท็อปแล้วเข้าใหม่ก่อน",
-  errorBody: (kind, path) =>
+    "คีย์ที่ใช้เปิดอีเมลของคุณอยู่ในพวงกุญแจของเดสก์ท็อป ซึ่งล็อกอยู่หรือไม่ตอบสนอง\n\nไม่มีสิ่งใดสูญหาย เปิด Nuvelo Mail อีกครั้งและปลดล็อกพวงกุญแจเมื่อระบบถาม หากไม่มีการถาม ให้ออกจากระบบเดสก์ท็อปแล้วเข้าใหม่ก่อน" +
+    COPIED_DATA.th,
+  errorBody: (kind, dataFolder) =>
     [
       kind === "damaged"
         ? "แคชอีเมลในเครื่องเสียหายและอ่านไม่ได้"
         : "แคชอีเมลในเครื่องเข้ารหัสด้วยคีย์ที่เก็บไว้ในข้อมูลลับที่ป้องกันไว้ในคอมพิวเตอร์นี้ และ" +
-          (kind === "key-mismatch" ? "คีย์ที่เก็บไว้เปิดไฟล์นี้ไม่ได้" : "คีย์นั้นหายไปหรืออ่านไม่ได้"),
-      "",
+          (kind === "key-mismatch" ? "คีย์ที่เก็บไว้เปิดไฟล์นี้ไม่ได้" : "คีย์นั้นหายไปหรืออ่านไม่ได้") +
+          COPIED_DATA.th,
       "ไม่มีสิ่งใดถูกลบ อีเมลของคุณยังอยู่บนเซิร์ฟเวอร์",
-      "",
-      "หากต้องการเริ่มใหม่ด้วยแคชว่าง ให้ปิด Nuvelo Mail แล้วย้ายหรือลบไฟล์นี้ (รวมถึงไฟล์ -wal และ -shm):",
-      path,
-      "จากนั้นเปิดแอปอีกครั้ง อีเมลจะซิงก์จากเซิร์ฟเวอร์ใหม่ อาจต้องเพิ่มบัญชีอีกครั้งหากรหัสผ่านที่บันทึกไว้หายไปด้วย",
-    ].join("\n"),
+      `หากต้องการเริ่มใหม่ ให้ปิด Nuvelo Mail แล้วย้ายโฟลเดอร์นี้ไปไว้ที่อื่น อย่าลบ เพราะรายชื่อติดต่อ เทมเพลต กฎ และคีย์ของคุณมีอยู่ในนี้เท่านั้น\n${dataFolder}`,
+      "จากนั้นเปิดแอปอีกครั้งแล้วเพิ่มบัญชี อีเมลจะซิงก์จากเซิร์ฟเวอร์ใหม่",
+    ].join("\n\n"),
 };
 
 /** The settings cannot be read yet, so the operating system's language decides. */

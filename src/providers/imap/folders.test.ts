@@ -39,6 +39,12 @@ it("recognises folders by the server's attributes, or else by their names", () =
   });
 });
 
+it("recognises an archive by its name in the user's language", () => {
+  const archive = { ...listed("Archiv"), specialUse: "\\Archive" };
+  expect(toRemoteFolders([archive])[0]?.role).toBe("archive");
+  expect(toRemoteFolders([{ ...archive, path: "Projects/Archiv" }])[0]?.role).toBe("custom");
+});
+
 it("prefers the account's own folders to those of a backup within it", () => {
   const names = ["Backup/Inbox", "Backup/Sent", "INBOX", "Sent"];
   expect(toRemoteFolders(names.map((name) => listed(name))).map(({ path, role }) => [path, role])).toEqual([

@@ -13,6 +13,7 @@ it.each([
   ["Command failed", { authenticationFailed: true }, "auth"],
   ["Command failed", { responseText: "[AUTHENTICATIONFAILED] Invalid" }, "auth"],
   ["x", { code: "EAUTH" }, "auth"],
+  ["535 5.7.139 SmtpClientAuthentication is disabled for the Tenant.", { code: "EAUTH" }, "unknown"],
   ["getaddrinfo ENOTFOUND mail.example.test", {}, "host"],
   ["getaddrinfo EAI_AGAIN mail.example.test", {}, "offline"],
   ["connect", { code: "ECONNREFUSED" }, "refused"],

@@ -33,6 +33,8 @@ export function classifyAccountError(error: unknown): AccountErrorCode {
   const text = errorText(error);
   const tagged = TAG_RE.exec(text)?.[1];
   if (tagged) return tagged;
+  // The company doesn't let other programs send mail, as is usual with Microsoft. A new sign-in wouldn't help.
+  if (/SmtpClientAuthentication is disabled/i.test(errorTextWithReply(error))) return "unknown";
   const { authenticationFailed, code, responseCode = 0 } = errorFields(error);
   const isSignInRefused = authenticationFailed || code === "EAUTH" || [534, 535].includes(responseCode);
   if (isSignInRefused || REFUSED_SIGN_IN.test(errorTextWithReply(error))) return "auth";

@@ -103,6 +103,8 @@ export interface SmtpSendResult {
   rejected: string[];
   /** First line of the first refusal. */
   detail: string;
+  /** The Message-ID under which the server sends and files the message, if it says so. */
+  messageId?: string;
 }
 
 /** A message that the server refused. Its draft is addressed to those who didn't get it. */

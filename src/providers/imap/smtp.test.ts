@@ -25,7 +25,9 @@ it("sends to non-ASCII domains through a server that supports only ASCII", async
     client.on("data", (data) => {
       const command = data.toString().trim();
       heard.push(command);
-      const answer = command.endsWith(".") ? "250 Taken" : ANSWERS[command.slice(0, 4)];
+      const answer = command.endsWith(".")
+        ? "250 2.0.0 OK <own@server> [Hostname=x]"
+        : ANSWERS[command.slice(0, 4)];
       if (answer) client.write(`${/refused/.test(command) ? "550 No such user" : answer}\r\n`);
     });
   });
@@ -40,7 +42,7 @@ it("sends to non-ASCII domains through a server that supports only ASCII", async
   server.close();
   expect(heard.join("\n")).toContain("MAIL FROM:<me@xn--bcher-kva.example>");
   expect(heard).toContain("RCPT TO:<info@xn--bcher-kva.example>");
-  expect(sent.rejected).toEqual(["refused@ไทย.example"]);
+  expect(sent).toMatchObject({ rejected: ["refused@ไทย.example"], messageId: "own@server" });
 });
 
 it.each(["plain text", "TLS"])("sends nothing more over %s once the program has ended", async (kind) => {

@@ -33,9 +33,12 @@ export function sendViaSmtp(
       connection.send(envelope, message, (error, sent) => (error ? reject(error) : resolve(sent)));
     });
     const refusal = info.rejectedErrors?.[0];
+    // Microsoft's reply: "250 2.0.0 OK <id> [Hostname=…]". Outlook.com replaces the Message-ID by its own.
+    const messageId = /<(\S+@\S+)> \[Hostname=/.exec(info.response)?.[1];
     return {
       rejected: info.rejected.flatMap((address) => recipients.get(address) ?? []),
       detail: firstLine(refusal?.response || refusal?.message || ""),
+      ...(messageId && { messageId }),
     };
   });
 }

@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { eventually } from "../../../../test/fixtures/eventually";
+import { aTrackedMessage } from "../../../../test/fixtures/records";
 import type { TestWorker } from "../../../../test/fixtures/syncWorker";
 import { WorkersMailbox } from "../../../../test/fixtures/workersMailbox";
 import { CuttableRelay } from "../../../../test/servers/cuttableRelay";
@@ -249,6 +250,27 @@ it("keeps one copy in Sent when the server files one too, and never touches othe
     const copies = await readMailbox(servers, mailbox.user, "Sent");
     return copies.filter(({ raw }) => raw.includes(SEND_ID)).length === 1 && copies.length === 2;
   });
+});
+
+it("keeps one copy under the server's own Message-ID if the server replaces ours in each part", async () => {
+  const test = await start();
+  test.db.tracking.create(aTrackedMessage("t", { messageId: "plans@x" }));
+  let count = 0;
+  test.provider.send = async () => {
+    const messageId = `own${++count}@server`;
+    const filed = message("someone")
+      .toString()
+      .replace("plans@x", messageId)
+      .replace(/X-Nuvelo.*\r\n/, "");
+    await appendMessage(servers, mailbox.user, "Sent", filed);
+    return { rejected: [], detail: "", messageId };
+  };
+  await send(test, [["one@elsewhere.test"], ["two@elsewhere.test"]]);
+  await test.worker.replayOutbox();
+  const copies = await readMailbox(servers, mailbox.user, "Sent");
+  expect(copies.map(({ raw }) => /<(.*)>/.exec(raw)?.[1])).toEqual(["own1@server"]);
+  expect(copies[0]?.raw).toContain(SEND_ID);
+  expect(test.db.tracking.get("t")?.messageId).toBe("own1@server");
 });
 
 it("does not resend a message that the server has filed, even if its reply was lost", async () => {

@@ -44,9 +44,13 @@ export class Delivery {
       result = wasAccepted ? { rejected: [], detail: "" } : await this.transmit(id, payload.envelope);
       // Later errors must not send it again. Even removing the row can fail, when the disk is full.
       this.results.set(id, result);
-      if (result.rejected.length < payload.envelope.to.length) this.reportSent(payload, result);
+      if (result.rejected.length < payload.envelope.to.length) {
+        const { messageId } = result;
+        tryAndLog(() => this.sentCopies.onPartSent(payload, messageId));
+        this.reportSent(this.readPart(id), result);
+      }
     }
-    await this.finishPart(id, payload, result);
+    await this.finishPart(id, this.readPart(id), result);
     this.results.delete(id);
   }
 
@@ -106,7 +110,6 @@ export class Delivery {
     const isLast = findQueuedSend(db, accountId, messageId).parts.length === 1;
     const isComplete = isLast && rejected.length === 0 && !part.refused?.rejected.length;
     const draftId = isComplete ? part.draftId : null;
-    tryAndLog(() => this.sentCopies.onPartSent(messageId));
     tryAndLog(() => events.onSent?.(accountId, { messageId, draftId, recipients }));
   }
 
@@ -159,16 +162,9 @@ export class Delivery {
   async fileSentCopy(item: OutboxItem, payload: FileSentPayload): Promise<void> {
     const sent = this.context.db.getFolder(payload.folderId) ?? this.context.folder("sent");
     if (!sent) return;
-    const { messageId, sendId } = payload;
     try {
       const raw = await this.context.db.readQueuedMessage(item.id);
-      await this.sentCopies.fileInSent(
-        sent,
-        raw,
-        messageId,
-        sendId,
-        this.context.possiblyAccepted.has(item.id),
-      );
+      await this.sentCopies.fileInSent(sent, raw, payload, this.context.possiblyAccepted.has(item.id));
     } catch (error) {
       if (!isRefusal(error) || item.attempts < FILING_ATTEMPTS_MAX) throw error;
     }

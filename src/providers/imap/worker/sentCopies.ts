@@ -1,8 +1,10 @@
 import type { Folder } from "../../../common/records/accounts";
 import type { MessageSummary } from "../../../common/records/messages";
+import type { FileSentPayload, SendPayload } from "../../../common/records/outbox";
 import { LEGACY_SEND_ID_HEADER, SEND_ID_HEADER } from "../../../core/mime/build";
+import { messageIdOf } from "../../../core/mime/messageId";
+import { findQueuedSend } from "../queuedSend";
 import { isUid } from "../uids";
-import { isRefusal } from "./errorKinds";
 import type { FolderUpdates } from "./folderUpdates";
 import type { WorkerContext } from "./workerContext";
 
@@ -11,14 +13,16 @@ const SENT_RECHECK_MS = 4000;
 
 interface RecentSend {
   sendId: string;
-  /** The copy that stays. */
+  /** The copy that stays; empty until it is filed. */
   keptUid: string;
+  /** The Message-IDs under which the server files its own copies, if it has named them. */
+  serverIds?: string[];
   until: number;
 }
 
 /**
- * Keeps one copy of each send in Sent. Some servers file sent mail themselves. Their copy is deleted, but
- * only once ours is known to exist, and only if it carries this send's marker.
+ * Keeps one copy of each send in Sent. Some servers file sent mail themselves. Their copy is deleted, but only once ours
+ * is known to exist, and only if it carries this send's marker or a Message-ID that the server has named for it.
  */
 export class SentCopies {
   constructor(
@@ -27,35 +31,21 @@ export class SentCopies {
     private readonly syncFolder: (folderId: string) => Promise<unknown>,
   ) {}
 
-  async fileInSent(
-    sent: Folder,
-    raw: Uint8Array,
-    messageId: string,
-    sendId: string,
-    isRetry: boolean,
-  ): Promise<void> {
+  async fileInSent(sent: Folder, raw: Uint8Array, letter: FileSentPayload, isRetry: boolean): Promise<void> {
+    const { messageId, sendId } = letter;
     // An earlier try may have succeeded although its reply got lost.
-    const earlier = isRetry ? await this.findEarlierCopies(sent, messageId, sendId) : [];
-    const keptUid = earlier.at(-1) ?? (await this.context.provider.append(sent, raw, { seen: true }));
+    if (isRetry) await this.updates.sync(sent);
+    const earlier = isRetry ? this.listStoredCopies(sent, messageId).at(-1) : undefined;
+    const copy = withMessageId(raw, messageId);
+    const keptUid = earlier?.remoteId ?? (await this.context.provider.append(sent, copy, { seen: true }));
     this.remember(messageId, { sendId, keptUid });
     try {
       await this.updates.sync(sent);
-      await this.deleteDuplicates(sent, messageId, sendId, keptUid);
+      await this.deleteDuplicatesOfSends(sent, new Set([messageId]));
     } catch (error) {
       console.warn("[sync] Sent could not be tidied:", error);
     }
     this.scheduleRecheck(sent);
-  }
-
-  private async findEarlierCopies(sent: Folder, messageId: string, sendId: string): Promise<string[]> {
-    try {
-      return await this.findCopies(sent, sendId);
-    } catch (error) {
-      if (!isRefusal(error)) throw error;
-    }
-    // Some servers can't search header fields, so sync the folder and search the local store.
-    await this.updates.sync(sent);
-    return this.listStoredCopies(sent, messageId).map(({ remoteId }) => remoteId);
   }
 
   private listStoredCopies(sent: Folder, messageId: string): MessageSummary[] {
@@ -73,38 +63,50 @@ export class SentCopies {
 
   /**
    * Some messages are sent in several parts, one for each group of recipients. If a part is sent after our copy was
-   * filed, the server may file one more.
+   * filed, the server may file one more. `serverId` is the Message-ID that the server has named for its copy.
    */
-  onPartSent(messageId: string): void {
-    const send = this.readRecentSends()[messageId];
-    if (!send) return;
-    this.remember(messageId, send);
+  onPartSent({ envelope, sendId }: SendPayload, serverId?: string): void {
+    const messageId = serverId ? this.adoptMessageId(envelope.messageId, serverId) : envelope.messageId;
+    const { keptUid = "", serverIds = [] } = this.readRecentSends()[messageId] ?? {};
+    this.remember(messageId, { sendId, keptUid, serverIds: serverId ? [...serverIds, serverId] : serverIds });
     const sent = this.context.folder("sent");
-    if (sent) this.scheduleRecheck(sent);
+    if (sent && keptUid) this.scheduleRecheck(sent);
   }
 
-  async deleteDuplicatesOfSends(sent: Folder, messageIds: Iterable<string>): Promise<void> {
+  /**
+   * People answer the Message-ID that the server has sent, so the letter takes over that of its first part. Returns the
+   * letter's Message-ID.
+   */
+  private adoptMessageId(messageId: string, serverId: string): string {
+    const { db, accountId } = this.context;
+    const { parts, sentCopy } = findQueuedSend(db, accountId, messageId);
+    if (serverId === messageId || sentCopy?.payload.parts !== parts.length) return messageId;
+    db.transaction(() => {
+      for (const { id, payload } of parts)
+        db.updateOutboxPayload(id, { ...payload, envelope: { ...payload.envelope, messageId: serverId } });
+      db.updateOutboxPayload(sentCopy.id, { ...sentCopy.payload, messageId: serverId });
+      db.tracking.setMessageId(messageId, serverId);
+    });
+    return serverId;
+  }
+
+  async deleteDuplicatesOfSends(sent: Folder, arrived: ReadonlySet<string>): Promise<void> {
     if (this.context.isStopped) return;
-    const recent = this.readRecentSends();
-    for (const messageId of messageIds) {
-      const send = recent[messageId];
-      if (send) await this.deleteDuplicates(sent, messageId, send.sendId, send.keptUid).catch(() => {});
+    for (const [messageId, send] of Object.entries(this.readRecentSends())) {
+      const messageIds = [...new Set([messageId, ...(send.serverIds ?? [])])];
+      if (messageIds.some((id) => arrived.has(id)))
+        await this.deleteDuplicates(sent, messageIds, send).catch(() => {});
     }
   }
 
-  private async deleteDuplicates(
-    sent: Folder,
-    messageId: string,
-    sendId: string,
-    keptUid: string,
-  ): Promise<void> {
+  private async deleteDuplicates(sent: Folder, messageIds: string[], send: RecentSend): Promise<void> {
     const { db, provider } = this.context;
-    if (!isUid(keptUid)) return;
-    const copies = new Set(await this.findCopies(sent, sendId));
-    const stored = this.listStoredCopies(sent, messageId);
-    if (!copies.has(keptUid) || !stored.some(({ remoteId }) => remoteId === keptUid)) return;
-    const doubles = stored.filter(({ remoteId }) => remoteId !== keptUid && copies.has(remoteId));
-    if (doubles.length === 0) return;
+    const stored = messageIds.flatMap((id) => this.listStoredCopies(sent, id));
+    if (stored.length < 2) return;
+    const marked = send.serverIds?.length ? null : await this.findCopies(sent, send.sendId);
+    const copies = stored.filter(({ remoteId }) => marked?.includes(remoteId) ?? true);
+    const doubles = copies.filter(({ remoteId }) => remoteId !== send.keptUid);
+    if (doubles.length === 0 || doubles.length === copies.length) return;
     await provider.delete(
       sent,
       doubles.map(({ remoteId }) => remoteId),
@@ -131,8 +133,18 @@ export class SentCopies {
     return Object.fromEntries(live) as Record<string, RecentSend>;
   }
 
-  private remember(messageId: string, { sendId, keptUid }: Omit<RecentSend, "until">): void {
-    const send: RecentSend = { sendId, keptUid, until: Date.now() + RECENT_SEND_MS };
-    this.context.db.setKv(this.key, { ...this.readRecentSends(), [messageId]: send });
+  private remember(messageId: string, news: Omit<RecentSend, "until">): void {
+    const recent = this.readRecentSends();
+    const send: RecentSend = { ...recent[messageId], ...news, until: Date.now() + RECENT_SEND_MS };
+    this.context.db.setKv(this.key, { ...recent, [messageId]: send });
   }
+}
+
+/** The same message with this Message-ID. */
+function withMessageId(raw: Uint8Array, messageId: string): Uint8Array {
+  const bytes = Buffer.from(raw.buffer, raw.byteOffset, raw.length);
+  const [before, after] = [messageIdOf(bytes), `<${messageId}>`];
+  if (!before || before === after) return raw;
+  const at = bytes.indexOf(before);
+  return Buffer.concat([bytes.subarray(0, at), Buffer.from(after), bytes.subarray(at + before.length)]);
 }

@@ -1,5 +1,4 @@
-import { domainOfEmail } from "../../common/addresses";
-import { MAIL_PRESETS } from "../../common/mailPresets";
+import { presetForAccount } from "../../common/mailPresets";
 import type { Account, AuthKind, FolderRole, ProviderKind } from "../../common/records/accounts";
 import type { OutboxKind } from "../../common/records/outbox";
 import type { CapabilityFlags, SyncStatus } from "../../common/records/sync";
@@ -34,14 +33,9 @@ export function diagnosticAccounts({ store, workers, syncStatuses }: EngineConte
   });
 }
 
-function presetOf({ provider, imap, email }: Account): string {
+function presetOf({ provider, email, smtp }: Account): string {
   if (provider !== "imap") return provider;
-  const host = imap?.host.toLowerCase();
-  const domain = domainOfEmail(email);
-  const preset = MAIL_PRESETS.find(
-    ({ id, imap, domains }) => id !== "other" && (imap?.host === host || domains.includes(domain)),
-  );
-  return preset?.id ?? "other";
+  return presetForAccount({ provider, email, smtpHost: smtp?.host })?.id ?? "other";
 }
 
 /** Everything that logs and reports must never show. */

@@ -23,8 +23,8 @@ const OUTLOOK = {
   oauth: "microsoft",
   imap: server("outlook.office365.com", 993),
   smtp: server("smtp.office365.com", 587, false),
-  appPasswordUrl: "https://account.live.com/proofs/AppPassword",
-  twoStepUrl: "https://account.live.com/proofs/manage/additional",
+  appPasswordUrl: null,
+  twoStepUrl: null,
   domains: [
     "outlook.com",
     "hotmail.com",

@@ -141,6 +141,19 @@ test("an account that is added again keeps its own servers, which no other addre
   expect(await given("accounts:add")).toEqual([]);
 });
 
+test("Microsoft never gets a password, only its own sign-in", async () => {
+  core.answer("accounts:discover", () => ({ provider: "microsoft", confident: true }));
+  core.answer("accounts:oauthAvailable", () => ({ gmail: true, microsoft: true }));
+  await page.reload();
+  await button("Other email").click();
+  await field("Email address").fill("ann@firm.example");
+  await field("Password").fill("secret");
+  await page.keyboard.press("Enter");
+  await button("Sign in with Microsoft").waitFor();
+  expect(await field("Password").count()).toBe(0);
+  expect(await given("accounts:test")).toEqual([]);
+});
+
 test("a known address fills in its provider's settings, and spaces are removed from an app password", async () => {
   await button("Other email").click();
   await field("Email address").fill(" ANN@GMAIL.COM ");

@@ -1,14 +1,14 @@
-import { findIdentity } from "../../common/identities";
+import { findIdentity, sendingIdentity } from "../../common/identities";
 import type { Account } from "../../common/records/accounts";
 import type { DraftTracking, SecureOptions } from "../../common/records/drafts";
 import type { SecurityOutcome } from "../../common/records/security";
 
 type Encryption = SecurityOutcome["kind"];
 
-/** The name that recipients see beside the sending address. */
+/** The name that recipients see beside the sending address; empty if the account is only named by its address. */
 export function senderName(account: Account, email: string): string {
-  const identity = account.identities.find((known) => known.email === email) ?? account.identities[0];
-  return identity?.name || account.displayName;
+  const name = sendingIdentity(account, email)?.name || account.displayName;
+  return name === account.email ? "" : name;
 }
 
 /** How a message that is being answered, forwarded or reopened was encrypted. */

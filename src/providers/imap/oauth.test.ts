@@ -12,8 +12,9 @@ let config: OAuthConfig;
 let answer: object;
 
 beforeEach(async () => {
-  const claims = Buffer.from(JSON.stringify({ preferred_username: "ann@example.net" })).toString("base64url");
-  answer = { access_token: "access", refresh_token: "refresh", id_token: `x.${claims}.x` };
+  const claims = { preferred_username: "a17@example.net", email: "ann@example.net", name: "Ann" };
+  const idToken = Buffer.from(JSON.stringify(claims)).toString("base64url");
+  answer = { access_token: "access", refresh_token: "refresh", id_token: `x.${idToken}.x` };
   service = await new WebService(() => ({ body: answer })).start();
   config = { ...OAUTH_PROVIDERS.microsoft, tokenUrl: `${service.url}/token` };
 });
@@ -43,6 +44,8 @@ it("exchanges the code for tokens, with proof that it requested the code", async
   );
   expect(await signIn).toMatchObject({
     email: "ann@example.net",
+    user: "a17@example.net",
+    name: "Ann",
     accessToken: "access",
     refreshToken: "refresh",
   });
@@ -50,6 +53,8 @@ it("exchanges the code for tokens, with proof that it requested the code", async
   const challenge = createHash("sha256").update(verifier).digest("base64url");
   expect(new URL(address).searchParams.get("code_challenge")).toBe(challenge);
   expect(asked("code")).toBe("the-code");
+  // Microsoft refuses a token for two services.
+  expect(asked("scope")).not.toContain("graph.microsoft.com");
 });
 
 it.each([

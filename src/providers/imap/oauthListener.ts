@@ -5,14 +5,8 @@ import { BRAND } from "../../common/brand";
 
 const SIGN_IN_TIMEOUT_MS = 5 * 60_000;
 
-interface CodeListener {
-  port: number;
-  code: Promise<string>;
-  close(): void;
-}
-
 /** Listens on loopback for the browser's redirect from the provider's sign-in page. */
-export async function listenForCode(expectedState: string): Promise<CodeListener> {
+export async function listenForCode(expectedState: string) {
   const server = createServer().listen(0, "127.0.0.1");
   await once(server, "listening");
   const code = receiveCode(server, expectedState);

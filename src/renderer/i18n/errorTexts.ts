@@ -18,11 +18,8 @@ export const ERROR_TEXT: Record<string, ErrorText | undefined> = {
   refused: { title: "wizard.err.refused.title", body: "wizard.err.refused.body" },
   timeout: { title: "wizard.err.timeout.title", body: "wizard.err.timeout.body" },
   tls: { title: "wizard.err.tls.title", body: "wizard.err.tls.body" },
-  "oauth-unavailable": {
-    title: "wizard.err.oauthUnavailable.title",
-    body: "wizard.err.oauthUnavailable.body",
-  },
-  "oauth-cancelled": { title: "wizard.err.oauthCancelled.title", body: "wizard.err.oauthCancelled.body" },
+  "oauth-unavailable": { title: "wizard.err.oauthUnavailable.title" },
+  "oauth-cancelled": { title: "wizard.err.oauthCancelled.title" },
   // A letter stays in the outbox until the account is connected again.
   "letter-waits": { title: "toast.waiting" },
   unknown: { title: "wizard.err.unknown.title", body: "wizard.err.unknown.body" },

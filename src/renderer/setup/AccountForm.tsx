@@ -6,6 +6,7 @@ import { useT } from "../i18n/useT";
 import { Button } from "../ui/Button";
 import { Form } from "../ui/Form";
 import { IconButton } from "../ui/IconButton";
+import { restoreLostFocus } from "../ui/restoreLostFocus";
 import { Spinner } from "../ui/Spinner";
 import { TextField } from "../ui/TextField";
 import { AppPasswordHelp } from "./AppPasswordHelp";
@@ -16,6 +17,7 @@ import {
   EMAIL_ERRORS,
   isConnecting,
   needsAppPassword,
+  needsBrowserSignIn,
   PASSWORD_ERRORS,
   SERVER_ERRORS,
   type SetupForm,
@@ -35,12 +37,10 @@ const OAUTH_NAMES = { gmail: "Google", microsoft: "Microsoft" };
 
 export function AccountForm({ oauthAvailable }: { oauthAvailable: Record<OAuthProvider, boolean> | null }) {
   const t = useT();
-  const form = useSetupForm();
-  const { email, password, imapHost, smtpHost } = useErrorFocus(form);
-  const preset = presetById(form.presetId);
-  const { nameKey } = presentationOf(form.presetId);
-  const oauth = preset.oauth && oauthAvailable?.[preset.oauth] ? preset.oauth : null;
-
+  const { presetId, switchedTo } = useSetupForm();
+  const { oauth } = presetById(presetId);
+  const canSignIn = oauth && oauthAvailable?.[oauth];
+  const takesPassword = !needsBrowserSignIn(presetId);
   return (
     <Form
       noValidate
@@ -48,40 +48,69 @@ export function AccountForm({ oauthAvailable }: { oauthAvailable: Record<OAuthPr
       onSubmit={() => void connectAccount()}
       className="flex min-h-0 flex-col"
     >
-      <div className="flex min-h-0 flex-col gap-3.5 overflow-y-auto px-5 py-4">
-        {form.switchedTo && (
+      <div ref={restoreLostFocus} className="flex min-h-0 flex-col gap-3.5 overflow-y-auto px-5 py-4">
+        {switchedTo && (
           <p className="rounded-lg bg-accent-soft px-3 py-2 text-sm">
-            {t("wizard.switched", { provider: t(presentationOf(form.switchedTo).nameKey) })}
+            {t("wizard.switched", { provider: t(presentationOf(switchedTo).nameKey) })}
           </p>
         )}
-        {oauth && <BrowserSignIn provider={oauth} onClick={() => void signIn(oauth)} />}
-        <TextField
-          ref={email}
-          data-autofocus
-          label={t("wizard.email")}
-          type="email"
-          autoComplete="email"
-          spellCheck={false}
-          placeholder={`you@${preset.domains[0] ?? "example.com"}`}
-          value={form.email}
-          onChange={(event) => setEmail(event.target.value)}
-          onBlur={onEmailEntered}
-        />
-        <TextField
-          label={t("wizard.name")}
-          autoComplete="name"
-          placeholder={t("wizard.namePlaceholder")}
-          value={form.name}
-          onChange={(event) => setName(event.target.value)}
-        />
-        {needsAppPassword(form.presetId) && (
-          <AppPasswordHelp preset={preset} providerName={t(nameKey)} canSignIn={oauth !== null} />
+        {canSignIn && (
+          <Button
+            variant="primary"
+            size="lg"
+            data-autofocus={!takesPassword || undefined}
+            onClick={() => void signIn(oauth)}
+          >
+            {t("wizard.signInWith", { provider: OAUTH_NAMES[oauth] })}
+          </Button>
         )}
-        <PasswordField field={password} />
-        <ServerBox imapHostRef={imapHost} smtpHostRef={smtpHost} />
+        {canSignIn && takesPassword && (
+          <div className="flex items-center gap-3 text-xs text-muted">
+            <hr className="flex-1" />
+            {t("wizard.oauthOr")}
+            <hr className="flex-1" />
+          </div>
+        )}
+        {takesPassword && <PasswordSignIn />}
+        {!takesPassword && !canSignIn && (
+          <p className="text-sm text-pretty">{t("wizard.help.outlookNote")}</p>
+        )}
       </div>
       <FormFoot />
     </Form>
+  );
+}
+
+function PasswordSignIn() {
+  const t = useT();
+  const form = useSetupForm();
+  const { email, password, imapHost, smtpHost } = useErrorFocus(form);
+  const preset = presetById(form.presetId);
+  return (
+    <>
+      <TextField
+        ref={email}
+        data-autofocus
+        label={t("wizard.email")}
+        type="email"
+        autoComplete="email"
+        spellCheck={false}
+        placeholder={`you@${preset.domains[0] ?? "example.com"}`}
+        value={form.email}
+        onChange={(event) => setEmail(event.target.value)}
+        onBlur={onEmailEntered}
+      />
+      <TextField
+        label={t("wizard.name")}
+        autoComplete="name"
+        placeholder={t("wizard.namePlaceholder")}
+        value={form.name}
+        onChange={(event) => setName(event.target.value)}
+      />
+      {needsAppPassword(preset.id) && <AppPasswordHelp preset={preset} />}
+      <PasswordField field={password} />
+      <ServerBox imapHostRef={imapHost} smtpHostRef={smtpHost} />
+    </>
   );
 }
 
@@ -103,23 +132,6 @@ function useErrorFocus({ error, servers }: SetupForm) {
     if (SERVER_ERRORS.includes(error.code)) (isOutgoing ? smtpHost : imapHost).current?.focus();
   }, [error]);
   return { email, password, imapHost, smtpHost };
-}
-
-/** Sign-in on the provider's own page, with the password option below it. */
-function BrowserSignIn({ provider, onClick }: { provider: OAuthProvider; onClick: () => void }) {
-  const t = useT();
-  return (
-    <>
-      <Button variant="primary" size="lg" onClick={onClick}>
-        {t("wizard.signInWith", { provider: OAUTH_NAMES[provider] })}
-      </Button>
-      <div className="flex items-center gap-3 text-xs text-muted">
-        <hr className="flex-1" />
-        {t("wizard.oauthOr")}
-        <hr className="flex-1" />
-      </div>
-    </>
-  );
 }
 
 function PasswordField({ field }: { field: RefObject<HTMLInputElement | null> }) {
@@ -175,10 +187,12 @@ function FormFoot() {
             {t("wizard.back")}
           </Button>
         )}
-        <Button type="submit" variant="primary" aria-disabled={isBusy} className="min-w-28">
-          {isBusy && <Spinner className="text-current!" />}
-          {t("wizard.connect")}
-        </Button>
+        {!needsBrowserSignIn(form.presetId) && (
+          <Button type="submit" variant="primary" aria-disabled={isBusy} className="min-w-28">
+            {isBusy && <Spinner className="text-current!" />}
+            {t("wizard.connect")}
+          </Button>
+        )}
       </div>
     </footer>
   );

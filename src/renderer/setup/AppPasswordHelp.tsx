@@ -3,18 +3,11 @@ import type { MailPreset } from "../../common/records/sync";
 import { useT } from "../i18n/useT";
 import { presentationOf } from "./providerPresentation";
 
-interface AppPasswordHelpProps {
-  preset: MailPreset;
-  providerName: string;
-  /** Browser sign-in is offered above, so the help needn't say that it is coming later. */
-  canSignIn: boolean;
-}
-
 /** Explains how to get the app password that the provider requires instead of the normal one. */
-export function AppPasswordHelp({ preset, providerName, canSignIn }: AppPasswordHelpProps) {
+export function AppPasswordHelp({ preset }: { preset: MailPreset }) {
   const t = useT();
-  const provider = { provider: providerName };
-  const { noteKey } = presentationOf(preset.id);
+  const { nameKey, noteKey } = presentationOf(preset.id);
+  const provider = { provider: t(nameKey) };
   const open = (url: string | null) => () => {
     if (url) mail.shell.openExternal(url).catch(() => {});
   };
@@ -33,9 +26,7 @@ export function AppPasswordHelp({ preset, providerName, canSignIn }: AppPassword
         </li>
         <li>{t("wizard.help.step3")}</li>
       </ol>
-      {noteKey && !(canSignIn && preset.oauth === "microsoft") && (
-        <p className="mt-2 text-pretty text-muted">{t(noteKey)}</p>
-      )}
+      {noteKey && <p className="mt-2 text-pretty text-muted">{t(noteKey)}</p>}
     </section>
   );
 }

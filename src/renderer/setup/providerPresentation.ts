@@ -11,7 +11,7 @@ const NEUTRAL = "bg-sunken text-ink";
 
 const PRESENTATION = {
   gmail: { letter: "G", colors: "bg-danger/15 text-danger", noteKey: "wizard.help.gmailNote" },
-  outlook: { letter: "O", colors: ACCENT, noteKey: "wizard.help.outlookNote" },
+  outlook: { letter: "O", colors: ACCENT },
   yahoo: { letter: "Y", colors: ACCENT },
   icloud: { letter: "i", colors: NEUTRAL, noteKey: "wizard.help.icloudNote" },
   other: { letter: "@", colors: NEUTRAL },

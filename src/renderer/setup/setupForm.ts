@@ -73,6 +73,12 @@ export const SERVER_ERRORS = ["host", "refused", "tls", "host-required", "timeou
 
 export const needsAppPassword = (presetId: string) => presetById(presetId).appPasswordUrl !== null;
 
+/** Microsoft accepts no passwords from mail programs, not even app passwords. */
+export function needsBrowserSignIn(presetId: string): boolean {
+  const { oauth, appPasswordUrl } = presetById(presetId);
+  return oauth !== null && appPasswordUrl === null;
+}
+
 /** The account for the core to test and add. */
 export function toAccountInput({
   email,

@@ -8,7 +8,7 @@ import { useStore } from "../store/store";
 import { showFailure } from "../toasts/showFailure";
 import { askConfirm } from "../ui/ask";
 import { accountWith, applyPreset, findServers } from "./findServers";
-import { isConnecting, toAccountInput } from "./setupForm";
+import { isConnecting, needsBrowserSignIn, toAccountInput } from "./setupForm";
 import { cancelPhase, setError, startPhase, useSetupForm } from "./setupStore";
 
 /** The steps from an address to an account, in the order in which the user takes them. */
@@ -43,7 +43,7 @@ export async function connectAccount(): Promise<void> {
   if (!form.password) return setError("password-required");
   // Pressing Enter in the address field doesn't blur it, so its servers may not have been looked up yet.
   // `findServers` enters them in the form. It returns false only if it was cancelled.
-  if (!(await findServers(address))) return;
+  if (!(await findServers(address)) || needsBrowserSignIn(useSetupForm.getState().presetId)) return;
   const input = toAccountInput(useSetupForm.getState());
   if (!input.imap.host || !input.smtp.host) return setError("host-required");
 

@@ -70,7 +70,7 @@ export const setup: TextsOf<typeof english> = {
   "wizard.help.gmailNote":
     "หากไม่เห็นรหัสผ่านสำหรับแอป ให้เปิดการยืนยันแบบ 2 ขั้นตอนก่อน บัญชีที่ทำงานหรือโรงเรียนบางแห่งไม่อนุญาตให้ใช้",
   "wizard.help.outlookNote":
-    "Microsoft กำลังเลิกใช้รหัสผ่านสำหรับแอป หากเข้าสู่ระบบไม่ได้ บัญชีของคุณต้องใช้การเข้าสู่ระบบด้วย Microsoft ซึ่งจะมีในอัปเดตถัดไป บัญชีที่ทำงานหรือโรงเรียนอาจต้องให้ฝ่ายไอทีอนุญาต IMAP ก่อน",
+    "Microsoft ไม่รับรหัสผ่านจากแอปอีเมล รับเฉพาะการเข้าสู่ระบบด้วย Microsoft หากต้องการใช้ที่นี่ ให้เปิด Nuvelo Mail โดยระบุ client ID ของคุณเองใน MS_CLIENT_ID",
   "wizard.help.icloudNote": "ใช้ที่อยู่อีเมล iCloud ของคุณ รหัสผ่านเฉพาะแอปอยู่ในส่วนการลงชื่อเข้าและความปลอดภัย",
   "wizard.err.auth.title": "ที่อยู่อีเมลหรือรหัสผ่านไม่ถูกต้อง",
   "wizard.err.auth.body": "โปรดตรวจสอบที่อยู่และรหัสผ่าน แล้วลองอีกครั้ง",
@@ -91,9 +91,7 @@ export const setup: TextsOf<typeof english> = {
   "wizard.err.duplicate.title": "เพิ่มบัญชีนี้ไว้แล้ว",
   "wizard.err.duplicate.body": "บัญชีนี้อยู่ในแถบด้านข้าง หากต้องการเปลี่ยน โปรดเปิดการตั้งค่า",
   "wizard.err.oauthUnavailable.title": "ยังเข้าสู่ระบบผ่านเบราว์เซอร์ไม่ได้",
-  "wizard.err.oauthUnavailable.body": "ตอนนี้โปรดใช้รหัสผ่านสำหรับแอป",
   "wizard.err.oauthCancelled.title": "การเข้าสู่ระบบยังไม่เสร็จสิ้น",
-  "wizard.err.oauthCancelled.body": "โปรดลองอีกครั้ง หรือใช้รหัสผ่านสำหรับแอป",
   "wizard.err.unknown.title": "เชื่อมต่อไม่ได้",
   "wizard.err.unknown.body": "โปรดตรวจสอบข้อมูลแล้วลองอีกครั้ง",
   "wizard.err.stageSmtp": "รับอีเมลได้ แต่ส่งไม่สำเร็จ (เซิร์ฟเวอร์ขาออก)",

@@ -1,5 +1,6 @@
 import type { ContactSuggestion } from "../../common/records/contacts";
 import type { Draft, DraftAttachment, SendErrorNote } from "../../common/records/drafts";
+import type { EmailAddress } from "../../common/records/messages";
 import type { PickedFile, PickedImage } from "../../common/records/requests";
 import type { SizeLimit } from "../../common/records/sync";
 
@@ -30,7 +31,8 @@ export interface ComposeRequests {
   setOpenDrafts(draftIds: string[]): void;
   send(draft: Draft): { undoUntil: string | null };
   cancelSend(draftId: string): boolean;
-  suggest(prefix: string): ContactSuggestion[];
+  /** The people who match the typed text, except those who are already recipients. */
+  suggest(prefix: string, recipients: EmailAddress[]): ContactSuggestion[];
   pickFiles(): PickedFile[];
   pickImage(): PickedImage;
   sizeLimit(accountId: string): SizeLimit;

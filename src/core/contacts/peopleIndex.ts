@@ -1,4 +1,5 @@
 import { cleanName, normalizeEmail } from "../../common/addresses";
+import { groupBy } from "../../common/groupBy";
 import type { ContactSource, ContactSuggestion } from "../../common/records/contacts";
 import type { EmailAddress } from "../../common/records/messages";
 import { nowIso } from "../ids";
@@ -9,7 +10,7 @@ import { prefixTerm, toIndexText } from "../store/unspacedText";
 import { foldText } from "./fold";
 import { isBulkAddress } from "./machineMail";
 import { IS_KNOWN_PERSON, noteKnownPersonChanged } from "./peopleChanges";
-import { matchScore, searchWords, usageScore } from "./suggest";
+import { matchScore, NAME_SCORE_MIN, searchWords, sharedScore, usageScore } from "./suggest";
 
 /** Which source wins when several entries name the same person. */
 export const SOURCE_PRIORITY: Record<ContactSource, number> = {
@@ -21,28 +22,22 @@ export const SOURCE_PRIORITY: Record<ContactSource, number> = {
 };
 
 const CANDIDATES_MAX = 400;
+const SUGGESTIONS_MAX = 8;
 
 /** The `sent_weight` that impostors begin with. A letter adds 3, so only the third one makes them known. */
 const IMPOSTOR_WEIGHT = -8;
 
-/** Whether somebody else in the address book of the entry `b` has the address. */
-const isShared = (email: string) => `EXISTS (
+/** Whether somebody else in the address book of the entry `b` has the address `e.email`. */
+const IS_SHARED = `EXISTS (
   SELECT 1 FROM address_book_emails link CROSS JOIN address_book other ON other.rowid_ = link.contact_rowid
-   WHERE link.email = ${email} AND other.name NOT IN ('', b.name)
+   WHERE link.email = e.email AND other.name NOT IN ('', b.name)
      AND (other.owner, other.source, other.collection) = (b.owner, b.source, b.collection))`;
-const HAS_OWN_ADDRESS = `EXISTS (
-  SELECT 1 FROM address_book_emails own WHERE own.contact_rowid = b.rowid_ AND NOT ${isShared("own.email")})`;
 
 /** `book_name` has a line for each person: couples often share an address. */
 const namesOf = (row: Row) => (str(row.book_name) || str(row.name)).split("\n");
 
-const sourcesOf = (row: Row) =>
-  str(row.book_sources)
-    .split(",")
-    .filter((source) => source) as ContactSource[];
-
 function toSuggestion(row: Row, name: string): ContactSuggestion {
-  const sources = sourcesOf(row);
+  const sources = str(row.book_sources).split(",").filter(Boolean) as ContactSource[];
   return {
     email: str(row.email),
     name,
@@ -167,14 +162,14 @@ export class PeopleIndex {
   }
 
   /**
-   * Updates some people from their current address book entries. Whoever also has an address of their own isn't found at
-   * one that they share, such as that of the office.
+   * Updates some people from their current address book entries. At an address that several share, such as that of a
+   * family or an office, only those are found whose entry names it first.
    */
   refreshPeople(emails: Iterable<string>): void {
     for (const email of emails) {
       const entries = this.stmt(
         `SELECT b.photo, b.company, b.source,
-                iif(${isShared("e.email")} AND ${HAS_OWN_ADDRESS}, '', b.name) AS name
+                iif(e.email <> b.emails_json ->> 0 AND ${IS_SHARED}, '', b.name) AS name
            FROM address_book_emails e JOIN address_book b ON b.rowid_ = e.contact_rowid
           WHERE e.email = ? ORDER BY b.rowid_`,
       )
@@ -198,30 +193,40 @@ export class PeopleIndex {
 
   /** Decides which new people may be suggested. */
   evaluatePending(): void {
-    // Earlier versions never suggested people again who had sent a holiday reply or mail to a list.
-    this.stmt(
-      "UPDATE people SET bulk = 0, indexed = 0 WHERE bulk = 1 AND (sent_weight > 0 OR replied > 0)",
-    ).run();
     const pending = this.stmt("SELECT email FROM people WHERE indexed = 0").all();
     this.store.transaction(() => this.refreshPeople(pending.map((row) => str(row.email))));
   }
 
-  /** The people that match what the user has typed, best first. */
-  suggest(prefix: string, { limit = 8, exclude = [] as readonly string[] } = {}): ContactSuggestion[] {
+  /**
+   * The people that match what the user has typed, best first, without the letter's recipients. Whoever shares an address
+   * with one of them comes before namesakes, since the parents of a child are often entered one after the other.
+   */
+  suggest(
+    prefix: string,
+    recipients: readonly EmailAddress[] = [],
+    isExcluded = (_email: string): boolean => false,
+  ): ContactSuggestion[] {
     const q = foldText(prefix.trim());
     const tokens = searchWords(q);
     if (tokens.length === 0) return [];
-    const excluded = new Set(exclude.map((email) => email.toLowerCase()));
+    const recipientsByEmail = groupBy(recipients, ({ email }) => email.toLowerCase());
     return this.candidates(tokens)
-      .filter((row) => !excluded.has(str(row.email)))
-      .map((row) => {
+      .filter((row) => !isExcluded(str(row.email)))
+      .flatMap((row) => {
         const email = str(row.email);
         const match = (name: string) => matchScore(q, tokens, foldText(name), email);
-        const name = namesOf(row).reduce((best, other) => (match(other) > match(best) ? other : best));
-        return { row, email, name, score: match(name) + usageScore(row) };
+        const names = namesOf(row);
+        const name = names.reduce((best, other) => (match(other) > match(best) ? other : best));
+        const isShared = names.length > 1;
+        const recipientsThere = recipientsByEmail.get(email) ?? [];
+        // Two address books can write the same person's name in different ways.
+        const isMeant = (known: EmailAddress) => match(known.name) >= Math.min(match(name), NAME_SCORE_MIN);
+        if (recipientsThere.some((known) => !isShared || isMeant(known))) return [];
+        const score = match(name) + usageScore(row) + (isShared ? sharedScore(recipientsThere.length) : 0);
+        return { row, email, name, score };
       })
       .sort((a, b) => b.score - a.score || a.email.length - b.email.length || (a.email < b.email ? -1 : 1))
-      .slice(0, limit)
+      .slice(0, SUGGESTIONS_MAX)
       .map(({ row, name }) =>
         toSuggestion(this.stmt("SELECT * FROM people WHERE id = ?").get(row.id)!, name),
       );

@@ -5,30 +5,37 @@ import { num, type Row, str } from "../store/rows";
 
 const NOT_WORD = /[^\p{L}\p{N}\p{M}]+/u;
 const WORDS_MAX = 6;
+/** The score of a name that has all the typed words, or a higher one. */
+export const NAME_SCORE_MIN = 24;
 
-export function searchWords(folded: string): string[] {
-  return folded
-    .split(NOT_WORD)
-    .filter((word) => word)
-    .slice(0, WORDS_MAX);
-}
+const wordsOf = (folded: string) => folded.split(NOT_WORD).filter((word) => word);
+export const searchWords = (folded: string): string[] => wordsOf(folded).slice(0, WORDS_MAX);
 
 export function matchScore(q: string, tokens: readonly string[], foldedName: string, email: string): number {
+  // "Ann Schmid" isn't Ann Schmidt, however often the user writes to her. A single letter can also begin a name.
+  const isWholeWord = (word: string) => word.length > 1 && wordsOf(foldedName).includes(word);
+  if (tokens.length > 1 && tokens.every(isWholeWord)) return 400;
   if (email.startsWith(q)) return 40;
   if (foldedName.startsWith(q)) return 38;
+  const words = wordsOf(foldedName);
   const first = tokens[0] ?? "";
-  const words = foldedName.split(NOT_WORD).filter((word) => word);
   if (tokens.every((token) => words.some((word) => word.startsWith(token)))) {
-    return words[0]?.startsWith(first) ? 30 : 24;
+    return words[0]?.startsWith(first) ? 30 : NAME_SCORE_MIN;
   }
   const local = email.split("@", 1)[0] ?? "";
   return local.split(/[^a-z0-9\p{L}]+/u).some((piece) => piece.startsWith(first)) ? 18 : 6;
 }
 
+/**
+ * For an address that several people share. Their entries name it first, so it comes before an address at work. If the
+ * letter already goes there, it comes before anybody else's but that of a whole name.
+ */
+export const sharedScore = (recipientsThere: number): number => (recipientsThere > 0 ? 200 : 3);
+
 /** `sent_weight` grows with each letter to the person. `replied` is set once the user has answered one of theirs. */
 export function usageScore(row: Row): number {
   // Impostors come after everybody else.
-  if (!row.is_known) return -100;
+  if (!row.is_known) return -1000;
   const frequency = Math.min(36, 9 * Math.log2(1 + Math.max(0, num(row.sent_weight))));
   const sentAt = Date.parse(str(row.last_sent_at));
   const recency = Number.isNaN(sentAt) ? 0 : 18 * Math.exp(-Math.max(0, Date.now() - sentAt) / (45 * DAY_MS));

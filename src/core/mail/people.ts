@@ -4,15 +4,16 @@ import { nowIso } from "../ids";
 import { listAccounts } from "./accounts";
 import type { MailStore } from "./mailStore";
 
-/** Addresses for the composer: neither the user's own nor blocked ones. */
-export function suggestContacts(store: MailStore, prefix: string, limit = 8): ContactSuggestion[] {
-  const exclude = listAccounts(store).map((account) => account.email.toLowerCase());
+/** Addresses for the composer: neither the user's own, blocked ones nor those of the letter's recipients. */
+export function suggestContacts(
+  store: MailStore,
+  prefix: string,
+  recipients: readonly EmailAddress[] = [],
+): ContactSuggestion[] {
+  const own = listAccounts(store).map(({ email }) => email.toLowerCase());
   const blocked = store.blocks.matcher();
-  if (blocked.size === 0) return store.book.suggest(prefix, { limit, exclude });
-  return store.book
-    .suggest(prefix, { limit: limit + 8, exclude })
-    .filter((person) => !blocked.matchEmail(person.email))
-    .slice(0, limit);
+  const isBlocked = (email: string) => blocked.size > 0 && blocked.matchEmail(email) !== null;
+  return store.book.suggest(prefix, recipients, (email) => own.includes(email) || isBlocked(email));
 }
 
 /**

@@ -482,6 +482,11 @@ export const MIGRATIONS: readonly string[] = [
   // 14: each of the people who share an address can be found by name
   `UPDATE people SET indexed = 0 WHERE email IN (
     SELECT email FROM address_book_emails GROUP BY email HAVING COUNT(*) > 1);`,
+
+  // 15: people are found at a shared address if their entry names it first, by Arabic names without the marks, and
+  // although they have sent a holiday reply or mail to a list
+  `UPDATE people SET indexed = 0 WHERE bulk = 1 OR name || book_name GLOB '*[\u0621-\u064a]*' OR email IN (
+    SELECT email FROM address_book_emails GROUP BY email HAVING COUNT(*) > 1);`,
 ];
 
 /** Tables outside the versioned schema: each start creates those that are missing. */

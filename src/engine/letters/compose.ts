@@ -55,7 +55,7 @@ export function composeRequests(context: EngineContext, features: ComposeFeature
     setOpenDrafts: (draftIds) => scheduled.setOpenLetters(draftIds),
     send: (draft) => sending.send(draft, pictures.of(draft)),
     cancelSend: (draftId) => sending.cancel(draftId),
-    suggest: (prefix) => store.suggestContacts(prefix),
+    suggest: (prefix, recipients) => store.suggestContacts(prefix, recipients),
     sizeLimit(accountId) {
       const limit = sizeLimits.get(accountId);
       if (!limit) throw new CodedError("account-gone", "Account not found");

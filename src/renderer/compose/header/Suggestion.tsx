@@ -11,10 +11,6 @@ const SOURCE_ICON: Record<ContactSource, LucideIcon> = {
   mail: Mail,
 };
 
-/** `sources` lists all address books that the person is in; `source` is the first of them, or else "mail". */
-const sourceOf = ({ source, sources }: ContactSuggestion): ContactSource =>
-  [source, sources[0]].find((id) => id !== undefined && id in SOURCE_ICON) ?? "mail";
-
 interface SuggestionProps {
   id: string;
   suggestion: ContactSuggestion;
@@ -25,8 +21,7 @@ interface SuggestionProps {
 
 export function Suggestion({ id, suggestion, active, onHover, onChoose }: SuggestionProps) {
   const t = useT();
-  const { name, email, photo } = suggestion;
-  const source = sourceOf(suggestion);
+  const { name, email, photo, source } = suggestion;
   const Icon = SOURCE_ICON[source];
   const sourceName = t(`contacts.source.${source}`);
   return (

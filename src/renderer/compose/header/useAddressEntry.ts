@@ -3,13 +3,14 @@ import type { ContactSuggestion } from "../../../common/records/contacts";
 import type { EmailAddress } from "../../../common/records/messages";
 import { isValidEmail, parseAddresses } from "../../format/addresses";
 import { isTextField } from "../../ui/isTextField";
-import { type SuggestContacts, useSuggestions } from "./useSuggestions";
+import { useSuggestions } from "./useSuggestions";
 
 /** The keys that complete a typed address. */
 const ENDING_KEYS = ["Enter", "Tab", ",", ";"];
 
-export const isAmong = (people: readonly EmailAddress[], { email }: EmailAddress) =>
-  people.some((known) => known.email.toLowerCase() === email.toLowerCase());
+/** Couples often share an address, so that alone doesn't tell who somebody is. */
+const isAmong = (people: readonly EmailAddress[], { name, email }: EmailAddress) =>
+  people.some((known) => known.email.toLowerCase() === email.toLowerCase() && (!name || name === known.name));
 
 /** The recipients with those added that aren't among them yet. */
 export function joinRecipients(
@@ -35,13 +36,12 @@ function hasWords(name: string, typed: string): boolean {
 export function useAddressEntry(
   value: EmailAddress[],
   onChange: (value: EmailAddress[]) => void,
-  suggest: SuggestContacts,
   onName: (name: string) => void,
 ) {
   const [text, setText] = useState("");
   const [active, setActive] = useState(0);
   const [open, setOpen] = useState(true);
-  const suggestions = useSuggestions(text, value, suggest, () => {
+  const suggestions = useSuggestions(text, value, () => {
     setActive(0);
     setOpen(true);
   });

@@ -4,8 +4,6 @@ import type { EmailAddress } from "../../../common/records/messages";
 
 const DELAY_MS = 90;
 
-export type SuggestContacts = (prefix: string) => Promise<ContactSuggestion[]>;
-
 interface Suggestions {
   /** The text that these suggestions were requested for. */
   query: string;
@@ -14,12 +12,7 @@ interface Suggestions {
 const NONE: Suggestions = { query: "", list: [] };
 
 /** The people who match the typed text, except those who are already recipients. */
-export function useSuggestions(
-  text: string,
-  recipients: readonly EmailAddress[],
-  suggest: SuggestContacts,
-  onAnswer: () => void,
-): Suggestions {
+export function useSuggestions(text: string, recipients: EmailAddress[], onAnswer: () => void): Suggestions {
   const [suggestions, setSuggestions] = useState(NONE);
   const latestRequest = useRef(0);
   const latestOnAnswer = useRef(onAnswer);
@@ -32,15 +25,14 @@ export function useSuggestions(
       setSuggestions(NONE);
       return;
     }
-    const recipientEmails = new Set(recipients.map(({ email }) => email.toLowerCase()));
     const timer = setTimeout(async () => {
-      const found = await suggest(query).catch(() => []);
+      const list = await mail.compose.suggest(query, recipients).catch(() => []);
       if (request !== latestRequest.current) return;
-      setSuggestions({ query, list: found.filter(({ email }) => !recipientEmails.has(email.toLowerCase())) });
+      setSuggestions({ query, list });
       latestOnAnswer.current();
     }, DELAY_MS);
     return () => clearTimeout(timer);
-  }, [text, recipients, suggest]);
+  }, [text, recipients]);
 
   return suggestions;
 }

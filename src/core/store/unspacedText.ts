@@ -35,12 +35,19 @@ function separateWords(piece: string): string {
 const signsAsLetters = (text: string) =>
   text.replace(/\p{M}/gu, (sign) => String.fromCharCode(sign.charCodeAt(0) + 0xd200));
 
+/** Alef, with which many Arabic words begin, also after the article, and its forms with a mark, which many don't type. */
+const FIRST_ALEF = /^(\u0627\u0644)?[\u0627\u0623\u0625\u0622]/;
+
 /**
  * A full-text search term that finds all words starting with `word`. In a script without spaces, `word` may itself
  * consist of several words.
  */
 export function prefixTerm(word: string): string {
   const spaced = toIndexText(word);
+  if (FIRST_ALEF.test(spaced)) {
+    const forms = Array.from("\u0627\u0623\u0625\u0622", (alef) => spaced.replace(FIRST_ALEF, `$1${alef}`));
+    return `("${forms.join('"* OR "')}"*)`;
+  }
   if (spaced === word) return `"${word}"*`;
   // In mail that was indexed without splitting words, every sign ends a word.
   const terms = [/\p{M}$/u.test(word) ? `"${word}"` : `"${word}"*`, `"${spaced}"*`];

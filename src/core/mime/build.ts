@@ -78,7 +78,8 @@ export async function buildRaw(draft: Draft, options: BuildRawOptions): Promise<
 const inOneLine = (text: string) => text.replace(/\p{Cc}+/gu, " ");
 
 function toComposerAddress({ name, email }: EmailAddress) {
-  return { name: inOneLine(name).replaceAll('"', ""), address: email };
+  // Within a word, the sign marks a Hebrew abbreviation, such as that for "Dr".
+  return { name: inOneLine(name).replace(/(?<!\p{L})"|"(?!\p{L})/gu, ""), address: email };
 }
 
 /** Formats an address for a header field that the composer copies verbatim. */

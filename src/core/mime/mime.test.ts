@@ -513,7 +513,10 @@ describe("building", () => {
   const options = { messageId: "m@x.org", fromName: 'Mr\r\n"Me"', requestMdn: false };
 
   test("whatever people are called, their addresses survive", async () => {
-    const to = ["Bob\\", "Al, Jr", "สมชาย", "<x>", ""].map((name, i) => ({ name, email: `p${i}@x.org` }));
+    const to = ["Bob\\", "Al, Jr", "สมชาย", 'ד"ר כהן', "<x>", ""].map((name, i) => ({
+      name,
+      email: `p${i}@x.org`,
+    }));
     const bcc = [{ name: "", email: "secret@x.org" }];
     const changes = { to, bcc, inReplyTo: "a@x", references: ["r@x", "a@x"] };
     const raw = await buildRaw(draft(changes), { ...options, requestMdn: true, sendId: "s1" });

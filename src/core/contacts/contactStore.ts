@@ -231,9 +231,11 @@ export class ContactStore extends PeopleIndex {
     return cards;
   }
 
-  private async listContacts(): Promise<Contact[]> {
+  /** One account's contacts, or those of all owners. */
+  async listContacts(accountId?: string): Promise<Contact[]> {
     const contacts: Contact[] = [];
-    for await (const rows of this.readInSteps("*", "TRUE")) contacts.push(...rows.map(toContact));
+    const rowsInSteps = this.readInSteps("*", "owner = COALESCE(?, owner)", accountId ?? null);
+    for await (const rows of rowsInSteps) contacts.push(...rows.map(toContact));
     return contacts;
   }
 

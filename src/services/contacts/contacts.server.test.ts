@@ -44,6 +44,21 @@ it("follows a book, and asks only for what has changed", async () => {
   expect(await people()).toEqual(["Anna", "Cid"]);
 });
 
+it("keeps what only the previous server had", async () => {
+  program.engine.contacts.setServerUrl("me", radicale.url);
+  await sync();
+  const other = await Radicale.start({
+    ben: aCard("ben", "Ben", "ben@x.org"),
+    dan: aCard("dan", "Dan", "dan@x.org"),
+  });
+  program.engine.contacts.setServerUrl("me", other.url);
+  expect(await sync()).toMatchObject({ state: "ok", count: 2 });
+  await other.delete("ben");
+  await sync();
+  await other.stop();
+  expect(await people()).toEqual(["Ann", "Cid", "Dan"]);
+});
+
 it("asks again for cards that a busy server didn't return", async () => {
   let refusal: number | null = null;
   const { port, server } = await standBefore(radicale.port, ({ method }, body) =>

@@ -34,6 +34,9 @@ export async function syncCardDav({ db, password, fetch }: ContactSyncDeps, run:
   const client = new CardDavClient(dav);
   const state = syncRecord.state as CardDavSyncState;
   const { home, books } = (await fetchKnownBooks(client, state)) ?? (await client.discover(candidates));
+  // If the books have moved, what only the previous server had stays, as imported contacts.
+  const previousContacts = home === state.home ? [] : await db.book.listContacts(account.id);
+  await writeContacts(db, null, "import", previousContacts, signal);
 
   const bookStates: Record<string, BookSyncState> = {};
   let missing = 0;
@@ -58,6 +61,12 @@ export async function syncCardDav({ db, password, fetch }: ContactSyncDeps, run:
     if (bookStates[collection]) continue;
     await db.book.removeContactsInSteps({ accountId: account.id, source: "carddav", collection });
     signal.throwIfAborted();
+  }
+  if (previousContacts.length > 0) {
+    const synced = new Set((await db.book.listContacts(account.id)).flatMap(({ emails }) => emails));
+    const doubles = previousContacts.filter(({ emails }) => emails.some((email) => synced.has(email)));
+    const ids = doubles.map(({ sourceId }) => sourceId);
+    await deleteContacts(db, null, "import", ids, signal);
   }
   db.book.setSync(account.id, "carddav", { state: { home, books: bookStates } });
   if (missing > 0) throw new ContactsApiError(`CardDAV left out ${missing} cards,`, 500);

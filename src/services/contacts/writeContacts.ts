@@ -20,7 +20,7 @@ export async function writeContacts(
 
 export async function deleteContacts(
   db: MailDb,
-  accountId: string,
+  accountId: string | null,
   source: ContactSource,
   sourceIds: readonly string[],
   signal: AbortSignal,

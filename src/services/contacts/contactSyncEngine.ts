@@ -77,28 +77,19 @@ export class ContactSyncEngine {
   /** After an outage, accounts whose server could not be reached are also retried. */
   syncDueAccounts(accounts: readonly Account[], { afterOutage = false } = {}): void {
     if (!this.deps.isOnline()) return;
-    const due = new Set(this.due(accounts));
-    for (const account of accounts) {
-      const wasUnreachable =
-        afterOutage && this.isAutomatic(account) && this.status(account).error === "network";
-      if (due.has(account) || wasUnreachable) void this.sync(account);
-    }
+    for (const account of this.due(accounts, Date.now(), afterOutage)) void this.sync(account);
   }
 
   /** The accounts whose last automatic sync was too long ago. */
-  due(accounts: readonly Account[], now = Date.now()): Account[] {
+  due(accounts: readonly Account[], now = Date.now(), afterOutage = false): Account[] {
     return accounts.filter((account) => {
-      const last = Date.parse(this.status(account).lastSyncAt ?? "") || 0;
+      const { enabled, state, error, lastSyncAt } = this.status(account);
+      const isBlocked = state === "needs-signin" || error === "oauth-unavailable";
+      if (!enabled || isBlocked || this.running.has(account.id)) return false;
       // A clock that was wrong must not put the next sync off for years.
-      return this.isAutomatic(account) && Math.abs(now - last) >= CONTACT_SYNC_INTERVAL_MS;
+      const age = Math.abs(now - (Date.parse(lastSyncAt ?? "") || 0));
+      return age >= CONTACT_SYNC_INTERVAL_MS || (afterOutage && error === "network");
     });
-  }
-
-  private isAutomatic(account: Account): boolean {
-    const { enabled, state, error } = this.status(account);
-    return (
-      enabled && state !== "needs-signin" && error !== "oauth-unavailable" && !this.running.has(account.id)
-    );
   }
 
   status(account: Account): ContactSyncStatus {

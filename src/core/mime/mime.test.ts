@@ -121,6 +121,22 @@ describe("reading", () => {
 
   const QUOTED = "Content-Transfer-Encoding: quoted-printable";
   test.each([
+    ["a script", "a.sh", QUOTED, "ls\n"],
+    ["a Windows script", "a.bat", QUOTED, "ls\r\n"],
+    ["a text whose line ends are known", "a.sh", "Content-Transfer-Encoding: base64", "ls\r\n"],
+  ])("%s is saved with its own line ends", async (_, name, encoding, content) => {
+    const text = encoding === QUOTED ? "ls\r\n" : Buffer.from(content).toString("base64");
+    const { attachments } = await parse(
+      `Content-Type: text/plain; name=${name}`,
+      encoding,
+      "Content-Disposition: attachment",
+      "",
+      text,
+    );
+    expect(attachments[0]?.content.toString()).toBe(content);
+  });
+
+  test.each([
     ["Western letters", ["Content-Type: text/plain"], "\xa37,000 in D\xfcsseldorf", "£7,000 in Düsseldorf"],
     ["encoded ones", ["Content-Type: text/plain", QUOTED], "It=92s 5 =80", "It’s 5 €"],
     ["what is called ASCII", ["Content-Type: text/plain; charset=us-ascii"], "P\xe1draig", "Pádraig"],

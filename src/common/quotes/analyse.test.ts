@@ -128,6 +128,9 @@ describe("lines", () => {
     expect(headerBlockAt(["*From:* Ann", "Sent: x", "To: y", "Subject: z", "old"], 0)).toBe(3);
     expect(headerBlockAt(["De : Ann", "To: y"], 0)).toBe(-1);
     expect(headerBlockAt(["보낸 사람: Ann", "날짜: x", "제목: y"], 0)).toBe(2);
+    // Outlook puts an invisible mark before Hebrew names.
+    expect(headerBlockAt(["\u200fמאת: Ann", "\u200fנשלח: x", "\u200fאל: y", "נושא: z"], 0)).toBe(3);
+    expect(headerBlockAt(["من: Ann", "تم الإرسال: x", "إلى: y", "الموضوع: z"], 0)).toBe(3);
     expect(headerBlockAt(["Gesendet: x", "Von: Ann <a@b.c>", "An: y", "Betreff: z", "Datum: old"], 0)).toBe(
       3,
     );

@@ -32,7 +32,8 @@ export class OpenDraft {
   changed = false;
   /** Whether the user has changed anything since the letter was opened. */
   wasChanged = false;
-  private isClosed = false;
+  /** Set when the window is gone. The letter may open again in a new one, which slow changes from here must not reach. */
+  isClosed = false;
   /** Set as soon as the letter is handed to the core, so that no save overwrites the outgoing letter. */
   isSending = false;
   private sendAttempt: SendAttempt | null = null;
@@ -149,11 +150,6 @@ export class OpenDraft {
     return entry;
   }
 
-  /** Call when the window is gone. The letter may open again in a new one, which slow changes from here must not reach. */
-  markClosed(): void {
-    this.isClosed = true;
-  }
-
   get current(): Draft {
     return this.findInStore() ?? this.lastInStore;
   }
@@ -171,11 +167,6 @@ export class OpenDraft {
     if (!entry) return;
     this.lastInStore = { ...entry, ...fields };
     useStore.getState().updateCompose(this.lastInStore);
-  }
-
-  /** Marks the draft as having nothing left to save. */
-  markUnchanged(): void {
-    this.changed = false;
   }
 
   /** Rejects with the reason if the core can't save the changes; the next call tries again. */

@@ -40,7 +40,7 @@ export function useAutosave(openDraft: OpenDraft): string | null {
       window.removeEventListener("beforeunload", saveAtEnd);
       if (openDraft.findInStore()) return;
       openDraft.saveChanges().catch(showFailure);
-      openDraft.markClosed();
+      openDraft.isClosed = true;
       releasePictures(openDraft.current.id);
     };
   }, [openDraft]);
@@ -87,13 +87,13 @@ export function useClosing(openDraft: OpenDraft, editor: Editor, setError: (mess
       if (last.sendError?.kind === "interrupted") openDraft.patchWithoutSaving({ sendError: null });
       await openDraft.save({ push: true, isUnchanged: !openDraft.changed && !last.sendError });
       useStore.getState().showToast(t("compose.draftSaved"));
-    } else openDraft.markUnchanged();
+    } else openDraft.changed = false;
     useStore.getState().removeCompose(openDraft.current.id);
   };
 
   const discard = async () => {
     const last = openDraft.isSending ? undefined : readDraftToKeep();
-    openDraft.markUnchanged();
+    openDraft.changed = false;
     await useStore.getState().discardDraft(openDraft.current.id, last);
   };
 

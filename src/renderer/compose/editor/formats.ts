@@ -102,17 +102,14 @@ export function fontByStack(value: string | null | undefined): Font | null {
   return FONT_FAMILIES.find(({ stack }) => plainStack(stack) === plainStack(value)) ?? null;
 }
 
-export function fontById(id: string): Font | null {
-  return FONT_FAMILIES.find((font) => font.id === id) ?? null;
-}
+export const fontById = (id: string) => FONT_FAMILIES.find((font) => font.id === id);
 
 export function fontLabel(font: Font, t: Translate): string {
   return font.labelKey ? t(font.labelKey) : (font.label ?? font.id);
 }
 
 /** The next larger or smaller font size that the toolbar offers. */
-export function stepSize(currentPx: number | null, direction: 1 | -1): number {
-  const current = currentPx ?? NORMAL_SIZE_PX;
+export function stepSize(current: number, direction: 1 | -1): number {
   return direction > 0
     ? (PX_SIZES.find((size) => size > current) ?? PX_SIZES.at(-1)!)
     : (PX_SIZES.findLast((size) => size < current) ?? PX_SIZES[0]);

@@ -29,17 +29,11 @@ function parseHeight(element: HTMLElement): number | null {
 }
 
 /** Uses a maximum rather than a fixed height, so that a picture keeps its proportions when it shrinks. */
-const heightAttrs = (height: unknown) =>
-  typeof height === "number"
-    ? { height: String(height), style: `height: auto; max-height: ${height}px` }
-    : {};
+const writeHeight = ({ height }: Record<string, unknown>) =>
+  height ? { height, style: `height: auto; max-height: ${height}px` } : {};
 
-function widthAttrs(width: unknown): { width?: string; style?: string } {
-  const wanted = typeof width === "number" ? width : Number.parseInt(String(width), 10);
-  if (!Number.isFinite(wanted) || wanted <= 0) return {};
-  const px = clampPx(wanted);
-  return { width: String(px), style: `width: ${px}px; max-width: 100%; height: auto` };
-}
+const writeWidth = ({ width }: Record<string, unknown>) =>
+  width ? { width, style: `width: ${width}px; max-width: 100%; height: auto` } : {};
 
 /** The source is untrusted, since a reply can quote a stranger's mail. */
 function parseSource(element: HTMLElement): string {
@@ -54,7 +48,7 @@ export const SizedImage = Image.extend({
     // Otherwise the toolkit would turn "2026" into a number.
     alt: { default: null, parseHTML: (element) => element.getAttribute("alt") },
     title: { default: null, parseHTML: (element) => element.getAttribute("title") },
-    width: { default: null, parseHTML: parseWidth, renderHTML: ({ width }) => widthAttrs(width) },
-    height: { default: null, parseHTML: parseHeight, renderHTML: ({ height }) => heightAttrs(height) },
+    width: { default: null, parseHTML: parseWidth, renderHTML: writeWidth },
+    height: { default: null, parseHTML: parseHeight, renderHTML: writeHeight },
   }),
 }).configure({ inline: true, allowBase64: true });

@@ -49,11 +49,18 @@ function colourOf(element: HTMLElement): string | null {
   return normalizeHex(element.style.color || attribute) ?? normalizeHex(`#${attribute}`);
 }
 
-const renderAsStyle =
-  (style: (value: string) => string, name: string) => (attributes: Record<string, unknown>) => {
-    const value = attributes[name];
-    return typeof value === "string" && value ? { style: style(value) } : {};
-  };
+/** An attribute of the mark, which is written as a style. */
+const styleAttribute = (
+  name: string,
+  parseHTML: (element: HTMLElement) => string | null,
+  style: (value: string) => string,
+) => ({
+  [name]: {
+    default: null,
+    parseHTML,
+    renderHTML: ({ [name]: value }: Record<string, string | null>) => (value ? { style: style(value) } : {}),
+  },
+});
 
 const STYLE_READERS = {
   fontFamily: (element: HTMLElement) => element.style.fontFamily || faceOf(element),
@@ -98,32 +105,22 @@ export const TextFormatting = Extension.create({
     {
       types: ["textStyle"],
       attributes: {
-        fontFamily: {
-          default: null,
-          parseHTML: nearest(STYLE_READERS.fontFamily),
-          renderHTML: renderAsStyle((stack) => `font-family: ${stack}`, "fontFamily"),
-        },
-        fontSize: {
-          default: null,
-          parseHTML: nearest(STYLE_READERS.fontSize),
-          renderHTML: renderAsStyle((size) => `font-size: ${size}`, "fontSize"),
-        },
-        color: {
-          default: null,
-          parseHTML: (element) => coloursOf(element).color,
-          renderHTML: renderAsStyle(
-            (colour) => `color: ${colour}; --zm47-dk-fg: ${darkInk(colour)}`,
-            "color",
-          ),
-        },
-        backgroundColor: {
-          default: null,
-          parseHTML: (element) => coloursOf(element).backgroundColor,
-          renderHTML: renderAsStyle(
-            (colour) => `background-color: ${colour}; --zm47-dk-bg: ${darkBackground(colour)}`,
-            "backgroundColor",
-          ),
-        },
+        ...styleAttribute(
+          "fontFamily",
+          nearest(STYLE_READERS.fontFamily),
+          (stack) => `font-family: ${stack}`,
+        ),
+        ...styleAttribute("fontSize", nearest(STYLE_READERS.fontSize), (size) => `font-size: ${size}`),
+        ...styleAttribute(
+          "color",
+          (element) => coloursOf(element).color,
+          (colour) => `color: ${colour}; --zm47-dk-fg: ${darkInk(colour)}`,
+        ),
+        ...styleAttribute(
+          "backgroundColor",
+          (element) => coloursOf(element).backgroundColor,
+          (colour) => `background-color: ${colour}; --zm47-dk-bg: ${darkBackground(colour)}`,
+        ),
       },
     },
   ],

@@ -7,7 +7,7 @@ import {
 } from "../../../common/records/accounts";
 import {
   cleanText,
-  isEmptySignature,
+  joined,
   MUTED_COLOUR,
   type SignatureLabels,
   type SignatureParts,
@@ -32,7 +32,6 @@ const row = (cells: string) => `<tr>${cells}</tr>`;
 const lines = (items: string[], style: string) => items.map((item) => row(cell(style, item))).join("");
 
 const muted = (text: string) => text && `<span style="color:${MUTED_COLOUR}">${escapeHtml(text)}</span>`;
-const joined = (items: string[], separator: string) => items.filter(Boolean).join(separator);
 /** Separators end in a space, where a line can break. */
 const DOT = `<span style="color:${MUTED_COLOUR}">&nbsp;· </span>`;
 const bar = (accent: string) => `<span style="color:${accent}">&nbsp;| </span>`;
@@ -78,13 +77,10 @@ function disclaimer({ disclaimer }: SignatureParts): string {
   return row(cell(`${FONT}font-size:10px;line-height:14px;color:${MUTED_COLOUR};padding:10px 0 0 0;`, text));
 }
 
-function wideDisclaimer(parts: SignatureParts, columns: number): string {
-  const inner = disclaimer(parts);
-  return inner && `<tr><td colspan="${columns}" style="padding:0">${table(inner)}</td></tr>`;
-}
-
 function twoColumns(parts: SignatureParts, left: string, right: string): string {
-  return table(row(left + right) + wideDisclaimer(parts, left ? 2 : 1));
+  const below = disclaimer(parts);
+  const cell = `<td colspan="${left ? 2 : 1}" style="padding:0">${table(below)}</td>`;
+  return table(row(left + right) + (below && row(cell)));
 }
 
 const DESIGNS: Record<SignatureDesign, (parts: SignatureParts) => string> = {
@@ -154,16 +150,12 @@ function textOf(parts: SignatureParts, design: SignatureDesign): string {
   const nameAndJob = [parts.name, parts.jobLine, parts.company].filter(Boolean);
   const contactTexts = parts.contacts.map(({ text }) => text);
   const short = design === "compact" || design === "minimal";
-  return [
-    ...(short
-      ? [nameAndJob.join(" | "), contactTexts.join(" | ")].filter(Boolean)
-      : [...nameAndJob, ...contactTexts]),
-    ...(parts.address ? [parts.address] : []),
+  const lines = [
+    ...(short ? [nameAndJob.join(" | "), contactTexts.join(" | ")] : [...nameAndJob, ...contactTexts]),
+    parts.address,
     ...parts.social.map(({ text }) => text),
-    ...(parts.disclaimer ? ["", parts.disclaimer] : []),
-  ]
-    .join("\n")
-    .trim();
+  ];
+  return `${joined(lines, "\n")}\n\n${parts.disclaimer}`.trim();
 }
 
 /** Which pictures a design has a place for. */
@@ -178,7 +170,7 @@ export function renderSignature(
   labels: SignatureLabels,
 ): { html: string; text: string } {
   const parts = toSignatureParts(given, labels);
-  if (isEmptySignature(parts)) return { html: "", text: "" };
   const design = SIGNATURE_DESIGNS.includes(wanted) ? wanted : "classic";
-  return { html: DESIGNS[design](parts), text: textOf(parts, design) };
+  const text = textOf(parts, design);
+  return { html: text || parts.logo || parts.photo ? DESIGNS[design](parts) : "", text };
 }

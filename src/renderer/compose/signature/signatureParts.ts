@@ -6,12 +6,7 @@ export const TEXT_COLOUR = "#2b2b33";
 export const MUTED_COLOUR = "#5f6270";
 
 /** The labels in front of the contact details. */
-export interface SignatureLabels {
-  phone: string;
-  mobile: string;
-  email: string;
-  website: string;
-}
+export type SignatureLabels = Record<"phone" | "mobile" | "email" | "website", string>;
 
 interface Entry {
   html: string;
@@ -42,14 +37,10 @@ const SOCIAL: readonly { id: SocialNetwork; label: string; profileUrlPrefix: str
   { id: "whatsapp", label: "WhatsApp", profileUrlPrefix: "https://wa.me/" },
 ];
 
-export function cleanText(text: string | null | undefined): string {
-  return (text ?? "")
-    .replace(/[\u0000-\u001f\u007f]/g, " ")
-    .replace(/\s+/g, " ")
-    .trim();
-}
+export const cleanText = (text: string | null | undefined) =>
+  (text ?? "").replace(/[\s\u0000-\u001f\u007f]+/g, " ").trim();
 
-const joined = (texts: string[], separator: string) => texts.filter(Boolean).join(separator);
+export const joined = (texts: string[], separator: string) => texts.filter(Boolean).join(separator);
 
 export function link(url: string, label: string, colour: string): string {
   return `<a href="${escapeHtml(url)}" style="color:${colour};text-decoration:none">${escapeHtml(label)}</a>`;
@@ -138,10 +129,4 @@ export function toSignatureParts(details: SignatureDetails, labels: SignatureLab
     logo: imageOk(details.logo) ? details.logo : null,
     photo: imageOk(details.photo) ? details.photo : null,
   };
-}
-
-export function isEmptySignature(parts: SignatureParts): boolean {
-  const texts = [parts.name, parts.jobLine, parts.company, parts.address, parts.disclaimer];
-  const entries = [...parts.contacts, ...parts.social];
-  return !texts.some(Boolean) && entries.length === 0 && !parts.logo && !parts.photo;
 }

@@ -1021,7 +1021,7 @@ test.each([
     above: '<p dir="rtl">a</p>',
     empty: '<p dir="rtl"></p>',
     below: '<p dir="rtl">b</p>',
-    answer: '<p dir="rtl">x</p>',
+    answer: "<p>x</p>",
   },
   {
     line: "a numbered line, which stays",

@@ -1,5 +1,6 @@
 import { getTextBetween, getTextSerializersFromSchema } from "@tiptap/core";
 import { DOMParser, DOMSerializer, type Node } from "@tiptap/pm/model";
+import { resolveDirections } from "../directions";
 import { preserveSpaces } from "../preserveSpaces";
 import { readHtml } from "./readHtml";
 import { SCHEMA } from "./schema";
@@ -28,6 +29,7 @@ export function blockContent(block: Node): HtmlAndText {
   if (known) return known;
   const holder = inertDocument.createElement("div");
   holder.append(serializer.serializeNode(block, { document: elementFactory }));
+  resolveDirections(holder);
   preserveSpaces(holder);
   const textSerializers = getTextSerializersFromSchema(SCHEMA);
   const serializeText = textSerializers[block.type.name];

@@ -9,7 +9,7 @@ import { AnswerInQuote } from "./answerInQuote";
 import { KeepCursor } from "./keepCursor";
 import { LineBreak } from "./lineBreak";
 import { ListLettering } from "./numberedLists";
-import { DirectedLine, Indent, TextDirection } from "./paragraphs";
+import { DivLine, Indent, TextDirection } from "./paragraphs";
 import { SizedImage } from "./pictureNode";
 import { QuotedLines } from "./quotedLines";
 import { Cell, HeaderCell } from "./tableCells";
@@ -33,8 +33,7 @@ export const EXTENSIONS: AnyExtension[] = [
   Indent,
   TextDirection,
   ListLettering,
-  // Keeps the direction of lines that a mail program wrote as `div` elements.
-  DirectedLine,
+  DivLine,
   WebLink,
   SizedImage,
   Table.configure({ resizable: false, HTMLAttributes: {} }),

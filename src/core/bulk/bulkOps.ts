@@ -3,12 +3,8 @@ import type { MessageFlagPatch } from "../../common/records/requests";
 
 const BULK_CHUNK = 500;
 
-export function chunk<T>(items: readonly T[], size = BULK_CHUNK): T[][] {
-  const step = Math.max(1, Math.floor(size));
-  return Array.from({ length: Math.ceil(items.length / step) }, (_, n) =>
-    items.slice(n * step, (n + 1) * step),
-  );
-}
+export const chunk = <T>(items: readonly T[], size = BULK_CHUNK): T[][] =>
+  Array.from({ length: Math.ceil(items.length / size) }, (_, n) => items.slice(n * size, (n + 1) * size));
 
 /** Labels and tabs exist only on this computer. */
 export const reachesServer = ({ kind }: BulkOp) => kind !== "label" && kind !== "tab";

@@ -1,5 +1,7 @@
 import { groupBy } from "../../common/groupBy";
+import type { Folder } from "../../common/records/accounts";
 import type { MessageSummary } from "../../common/records/messages";
+import type { OlderScope } from "../../common/records/requests";
 import type { EngineContext } from "../context";
 
 /** Helpers for the mail that an action affects, and for notifying the window about it. */
@@ -7,6 +9,15 @@ import type { EngineContext } from "../context";
 export const groupByFolder = (messages: readonly MessageSummary[]) =>
   groupBy(messages, (message) => message.folderId);
 export const idsOf = (items: readonly { id: string }[]): string[] => items.map(({ id }) => id);
+
+/** The folder, or the folder that each account has for such mail. */
+export function foldersIn({ store }: EngineContext, { folderId, role, accountId }: OlderScope): Folder[] {
+  const accounts = store.listAccounts().filter(({ id }) => role && (!accountId || id === accountId));
+  const folders = folderId
+    ? [store.getFolder(folderId)]
+    : accounts.map(({ id }) => store.findFolderByRole(id, role!));
+  return folders.filter((folder) => folder !== null);
+}
 
 /** Tells the window about changed messages, once per folder. */
 export function touchFolders(context: EngineContext, ids: readonly string[]): void {

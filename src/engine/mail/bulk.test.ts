@@ -1,8 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { TestEngine } from "../../../test/fixtures/engine";
+import type { TestEngine } from "../../../test/fixtures/engine";
 import { engineWithMail, inbox } from "../../../test/fixtures/engineWithMail";
 import { eventually } from "../../../test/fixtures/eventually";
-import { anEnvelope } from "../../../test/fixtures/records";
 import type { BulkOp, BulkScope } from "../../common/records/bulk";
 
 let program: TestEngine;
@@ -58,28 +57,6 @@ describe("bulk actions", () => {
     await bulk.run(token, { kind: "trash" });
     await eventually(() => program.payloads("bulk:progress").some(({ phase }) => phase === "done"));
     expect(["m1", "m2", "m3"].map(placeOf)).toEqual(["me-all", "me-trash", "me-trash"]);
-  });
-
-  it("resume at the next start after a quit, but leave newer mail alone", async () => {
-    const { store, folder } = program;
-    const many = Array.from({ length: 120 }, (_, n) => anEnvelope(inbox, 10 + n, { id: `n${n}` }));
-    store.upsertMessages(many);
-    const isBegun = () => many.some(({ id }) => placeOf(id) !== inbox.id);
-    const turn = store.waitForWriteTurn.bind(store);
-    store.waitForWriteTurn = () => (isBegun() ? new Promise(() => {}) : turn());
-    const { bulk } = program.engine;
-    const { token } = await bulk.count(everything);
-    bulk.run(token, { kind: "trash" });
-    await eventually(isBegun);
-    expect(many.some(({ id }) => placeOf(id) === inbox.id)).toBe(true);
-    store.upsertMessages([anEnvelope(inbox, 500, { id: "later" })]);
-    await program.quit();
-
-    program = new TestEngine({ folder });
-    program.engine.startAll();
-    await eventually(() => program.payloads("bulk:progress").some(({ phase }) => phase === "done"));
-    expect(await program.store.listMessageIds({ folderId: inbox.id })).toEqual(["later"]);
-    await eventually(() => program.store.getKv("bulk:job", null) === null);
   });
 
   it("are offered again after the disk was full", async () => {

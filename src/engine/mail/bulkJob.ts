@@ -28,15 +28,6 @@ export interface BulkSelection {
   onServer: ServerOnlyMail[];
 }
 
-/** Leaves out mail that has left the view since the count. Includes counted mail that was downloaded since. */
-export async function listSelected(
-  context: EngineContext,
-  { ids, idsNow, onServer }: BulkSelection,
-): Promise<string[]> {
-  const counted = new Set(ids);
-  return filterInTurns(await idsNow(), (id) => counted.has(id) || wasServerOnly(context, onServer, id));
-}
-
 /** One action on everything that was selected, in steps, with one entry on the undo stack. */
 export class BulkJob {
   readonly id = newId();
@@ -59,12 +50,22 @@ export class BulkJob {
   async run(): Promise<void> {
     this.report("running");
     const onServer = reachesServer(this.op) ? await this.listServerOnly() : [];
-    await this.changeStored(await listSelected(this.context, this.selection));
+    await this.changeStored(await this.listStored());
     for (const { mail, uids } of onServer) await this.changeServerOnly(mail, uids);
     if (this.op.kind === "label") this.context.emit("labels:changed", {});
     this.done = Math.max(this.done, this.total);
     if (this.op.kind !== "deleteForever") this.context.undo.push("Bulk", () => this.undo());
     this.report("done");
+  }
+
+  /** Leaves out mail that has left the view since the count. Includes counted mail that was downloaded since. */
+  private async listStored(): Promise<string[]> {
+    const { ids, idsNow, onServer } = this.selection;
+    const counted = new Set(ids);
+    return filterInTurns(
+      await idsNow(),
+      (id) => counted.has(id) || wasServerOnly(this.context, onServer, id),
+    );
   }
 
   private report(phase: BulkProgress["phase"]): void {

@@ -11,6 +11,7 @@ import { BEING_SENT } from "../letters/letterStates";
 import type { LettersFeature } from "../letters/letters";
 import { localDraftId } from "../letters/localDrafts";
 import { actOnMail } from "./actOnMail";
+import { foldersIn } from "./affectedMail";
 import { applyFlags } from "./changeMail";
 import { changeChosenMail } from "./chosenMail";
 import { loadContentToRead } from "./content";
@@ -124,7 +125,7 @@ class OlderMail {
   constructor(private readonly context: EngineContext) {}
 
   async load(scope: OlderScope): Promise<OlderMailResult> {
-    const folders = this.foldersIn(scope);
+    const folders = foldersIn(this.context, scope);
     const results = await Promise.allSettled(folders.map((folder) => this.loadFolder(folder, scope.until)));
     const pulled = results.reduce(
       (sum, result) => sum + (result.status === "fulfilled" ? result.value : 0),
@@ -133,17 +134,6 @@ class OlderMail {
     const failure = results.findLast((result) => result.status === "rejected");
     if (failure && pulled === 0) throw failure.reason;
     return { pulled, exhausted: folders.every(({ id }) => this.exhausted.has(id)) };
-  }
-
-  private foldersIn({ folderId, role, accountId }: OlderScope): Folder[] {
-    const { store } = this.context;
-    const folders = folderId
-      ? [store.getFolder(folderId)]
-      : store
-          .listAccounts()
-          .filter(({ id }) => role && (!accountId || id === accountId))
-          .map(({ id }) => store.findFolderByRole(id, role!));
-    return folders.filter((folder) => folder !== null);
   }
 
   private async loadFolder({ id, accountId }: Folder, until: string | undefined): Promise<number> {

@@ -9,6 +9,16 @@ export const VIRTUAL_FOLDER_ROLES: readonly FolderRole[] = ["all", "important", 
 export const isVirtualFolder = ({ role }: Pick<Folder, "role">): boolean =>
   VIRTUAL_FOLDER_ROLES.includes(role);
 
+/**
+ * The roles of those folders of an account that only show mail of the others. At Gmail, the user's own folders are labels,
+ * which mail keeps when it is archived.
+ */
+export function virtualRolesIn(folders: readonly Folder[]): readonly FolderRole[] {
+  if (folders.some(({ remoteId }) => /^\[(Gmail|Google Mail)\]\//.test(remoteId)))
+    return [...VIRTUAL_FOLDER_ROLES, "custom"];
+  return folders.some(isVirtualFolder) ? VIRTUAL_FOLDER_ROLES : [];
+}
+
 /** The other rows of the same mail in its account, with their folders. */
 export function listDuplicates(
   store: MailStore,

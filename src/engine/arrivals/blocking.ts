@@ -1,6 +1,5 @@
 import type { Handlers } from "../../bridge/contract";
 import { normalizeSender } from "../../common/addresses";
-import { groupBy } from "../../common/groupBy";
 import { ownAddresses } from "../../common/identities";
 import type { Account } from "../../common/records/accounts";
 import type {
@@ -15,10 +14,10 @@ import { blockPattern, senderDomain } from "../../core/blocking/blockPattern";
 import { nowIso } from "../../core/ids";
 import type { EngineContext, EngineService } from "../context";
 import type { Feature } from "../feature";
+import { ActionLog } from "../mail/actionLog";
 import { idsOf } from "../mail/affectedMail";
-import { moveTo } from "../mail/changeMail";
+import { moveMail, moveTo } from "../mail/changeMail";
 import { StepRunner } from "../mail/stepRunner";
-import { VirtualFolderCopies } from "../mail/virtualFolderCopies";
 import type { Inverse } from "../undoStack";
 
 /** The filters on the accounts' mail servers, which block senders even while this program is closed. */
@@ -142,19 +141,13 @@ export class Blocking implements EngineService {
   /** Returns a function that moves the mail back. */
   private async toTrash(mail: MessageRef[]): Promise<Inverse> {
     const { context } = this;
-    const inverses: Inverse[] = [];
+    const log = new ActionLog();
     const steps = new StepRunner(context);
-    const copies = new VirtualFolderCopies(context, { kind: "trash" }, idsOf(mail));
-    for (const [accountId, group] of groupBy(mail, (message) => message.accountId)) {
-      const trash = context.store.findFolderByRole(accountId, "trash");
-      if (!trash) continue;
-      await steps.changeInBatches(group, (part) =>
-        inverses.push(moveTo(context, context.store.getMessages(copies.skipDuplicates(idsOf(part))), trash)),
-      );
-    }
+    await steps.changeInBatches(mail, (part) =>
+      moveMail(context, context.store.getMessages(idsOf(part)), { kind: "trash" }, log, "skip"),
+    );
     await steps.announceFolders();
-    copies.syncVirtualFolders();
-    return () => steps.runAll(inverses);
+    return () => steps.runAll(log.undo.map(({ inverse }) => inverse));
   }
 
   private announceChange(): void {

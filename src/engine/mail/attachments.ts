@@ -5,7 +5,7 @@ import { savedFileName } from "../../core/files/fileNames";
 import type { EngineContext } from "../context";
 import type { Feature } from "../feature";
 import { AttachmentMaintenance } from "./attachmentFiles";
-import { ReceivedFiles } from "./content";
+import { ensureLocal, ReceivedFiles } from "./content";
 import { Preview } from "./preview";
 
 /** Larger files are passed by path instead of through the window. */
@@ -26,14 +26,14 @@ export function attachmentsFeature(context: EngineContext) {
         open: (id) => preview.open(id),
         preview: (id) => preview.preview(id),
         async saveAs(id) {
-          const attachment = await files.ensureLocal(id);
+          const attachment = await ensureLocal(context, id);
           if (!attachment?.localPath) throw new Refusal("file-gone");
           const name = savedFileName(attachment.filename);
           const path = testSavePath ?? (await context.chooseSavePath({ name }));
           return path && (await files.exportTo(id, path)) ? path : null;
         },
         async dataUrl(id) {
-          const attachment = await files.ensureLocal(id);
+          const attachment = await ensureLocal(context, id);
           if (!attachment || attachment.size > DATA_URL_BYTES_MAX) return null;
           const found = await files.readBytes(id);
           return found && !isDecompressionBomb(found.bytes)

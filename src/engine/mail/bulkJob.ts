@@ -16,7 +16,6 @@ import {
   wasServerOnly,
 } from "./serverOnlyMail";
 import { StepRunner } from "./stepRunner";
-import { VirtualFolderCopies } from "./virtualFolderCopies";
 
 const REPORT_MS = 100;
 
@@ -80,14 +79,11 @@ export class BulkJob {
   }
 
   private async changeStored(ids: readonly string[]): Promise<void> {
-    // Folders such as "All Mail" show mail that is in another folder too. A move must take it only once.
-    const copies = new VirtualFolderCopies(this.context, this.op, ids);
     await this.runner.changeInBatches(ids, (batch) => {
-      this.changeBatch(copies.skipDuplicates(batch));
+      this.changeBatch(batch);
       this.advance(batch.length);
     });
     await this.runner.announceFolders();
-    copies.syncVirtualFolders();
   }
 
   private changeBatch(ids: readonly string[]): void {

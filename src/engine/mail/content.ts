@@ -163,10 +163,6 @@ async function fetchBody(context: EngineContext, { id, accountId }: MessageSumma
 export class ReceivedFiles {
   constructor(private readonly context: EngineContext) {}
 
-  ensureLocal(id: string): Promise<Attachment | null> {
-    return ensureLocal(this.context, id);
-  }
-
   readBytes(id: string) {
     return this.withFile(id, async (attachment, path) => ({
       attachment,
@@ -192,7 +188,7 @@ export class ReceivedFiles {
 
   /** Does something with the stored file; null when there is none. */
   private async withFile<T>(id: string, use: (attachment: Attachment, path: string) => Promise<T>) {
-    const attachment = await this.ensureLocal(id);
+    const attachment = await ensureLocal(this.context, id);
     if (!attachment?.localPath) return null;
     try {
       return await use(attachment, attachment.localPath);

@@ -89,6 +89,61 @@ describe("moves", () => {
   });
 });
 
+describe("mail that its server shows in several folders", () => {
+  const inFolders = (subject: string) =>
+    program.store
+      .listFolders("gmail")
+      .filter(({ id }) =>
+        program.store.listMessages({ folderId: id }).some((mail) => mail.subject === subject),
+      )
+      .map(({ role }) => role)
+      .sort()
+      .join(" ");
+
+  beforeEach(() => {
+    const { store } = program;
+    store.upsertAccount(anAccount("gmail"));
+    const roles: FolderRole[] = ["inbox", "all", "starred", "custom", "archive", "trash"];
+    const folders = roles.map((role) => aFolder("gmail", role, { remoteId: `[Gmail]/${role}` }));
+    store.upsertFolders(folders);
+    const date = new Date().toISOString();
+    const copy = { messageId: "plan@x", subject: "Plan", date };
+    store.upsertMessages(
+      folders.slice(0, 4).map((folder) => anEnvelope(folder, 7, { ...copy, id: folder.role })),
+    );
+  });
+
+  it.each(["inbox", "all", "starred", "custom"])(
+    "leaves the inbox when it is archived in %s",
+    async (role) => {
+      const { messages } = program.engine;
+      await messages.archive([role]);
+      expect(inFolders("Plan")).toBe("all archive custom starred");
+      await messages.undo();
+      expect(inFolders("Plan")).toBe("all custom inbox starred");
+    },
+  );
+
+  it("is flagged in all of them, and snoozed in the inbox", async () => {
+    const { store, engine } = program;
+    await engine.messages.setFlags(["starred"], { flagged: true });
+    expect(store.getMessages(["inbox", "all", "custom"]).every(({ flags }) => flags.flagged)).toBe(true);
+    expect(store.listOutbox("gmail").map(({ payload }) => payload)).toMatchObject([{ ids: ["inbox"] }]);
+    await engine.snooze.set(["all"], "2099-01-01T00:00:00Z");
+    expect(inFolders("Plan")).toBe("all custom starred");
+  });
+
+  it("is only in Trash once it is deleted, and keeps its labels", async () => {
+    const { store, engine } = program;
+    const { id } = store.labels.create("Plans");
+    store.labels.apply(["all"], [id]);
+    await engine.messages.trash(["starred"]);
+    expect(inFolders("Plan")).toBe("trash");
+    await engine.messages.undo();
+    expect(store.getMessage("inbox")).toMatchObject({ folderId: folderOf("gmail", "inbox"), labels: [id] });
+  });
+});
+
 describe("undo", () => {
   it("finds mail that has moved meanwhile", async () => {
     const { store, engine } = program;

@@ -8,6 +8,7 @@ import type { LettersFeature } from "../letters/letters";
 import { idsOf, touchFolders } from "./affectedMail";
 import { applyFlags } from "./changeMail";
 import { changeChosenMail } from "./chosenMail";
+import { findOriginals } from "./mailCopies";
 
 /** Brings snoozed mail back when it is due, including mail that fell due while the program was closed. */
 export class SnoozeAlarm implements EngineService {
@@ -57,25 +58,23 @@ export function snoozeFeature(context: EngineContext, { localDrafts }: LettersFe
         async set(ids, until) {
           const time = new Date(until);
           if (Number.isNaN(time.getTime())) throw new Error("Invalid snooze time");
-          let lettersStay = false;
-          await changeChosenMail(context, "Snooze", ids, (chosen, log) => {
+          const { beingWrittenCount } = await changeChosenMail(context, "Snooze", ids, (chosen, log) => {
             const { ordinaryMessages, letterCount } = localDrafts.separateLetters(chosen);
-            if (letterCount > 0) lettersStay = true;
-            if (lettersStay && ordinaryMessages.length === 0) return;
-            const part = idsOf(ordinaryMessages);
-            const before = ordinaryMessages.map(({ id }) => store.getSnooze(id));
-            store.snoozeMessages(ordinaryMessages, time.toISOString());
-            touchFolders(context, part);
+            log.beingWrittenCount += letterCount;
+            if (letterCount > 0 && ordinaryMessages.length === 0) return;
+            const messages = findOriginals(context, ordinaryMessages).map(({ original }) => original);
+            const part = idsOf(messages);
+            const before = messages.map((message) => ({ message, snooze: store.getSnooze(message.id) }));
+            store.snoozeMessages(messages, time.toISOString());
+            touchFolders(context, [...part, ...idsOf(ordinaryMessages)]);
             log.addUndo(() => {
               store.unsnooze(part);
-              for (const [at, message] of ordinaryMessages.entries()) {
-                const snooze = before[at];
+              for (const { message, snooze } of before)
                 if (snooze && !snooze.wokeAt) store.snoozeMessages([message], snooze.until);
-              }
               touchFolders(context, part);
             }, part.length);
           });
-          if (lettersStay) throw new Refusal("letter-stays");
+          if (beingWrittenCount > 0) throw new Refusal("letter-stays");
         },
         cancel(ids) {
           store.unsnooze(ids);

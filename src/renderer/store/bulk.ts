@@ -79,7 +79,9 @@ export function bulkActions(set: SetStore, get: GetStore): BulkActions {
   function leavesView(op: BulkOp): boolean {
     const { view, folders } = get();
     if (op.kind === "tab") return tabScope(view, folders) !== null;
-    return !STAYS_IN_VIEW.includes(op.kind) && !(spansFolders(view) && MOVES_TO_FOLDER.includes(op.kind));
+    return (
+      !STAYS_IN_VIEW.includes(op.kind) && !(spansFolders(view, folders) && MOVES_TO_FOLDER.includes(op.kind))
+    );
   }
 
   async function runJob(token: string, op: BulkOp, emptiesList: boolean): Promise<void> {

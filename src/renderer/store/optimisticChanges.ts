@@ -38,8 +38,8 @@ export function optimisticChanges(set: SetStore, get: GetStore) {
     { isFiled = false }: RemoveOptions,
   ): void {
     const leaving = new Set(ids);
-    const { messages, keptOpenMessage, view, activeId: openId, selectedIds, anchorId } = get();
-    const stay = isFiled && spansFolders(view);
+    const { messages, keptOpenMessage, view, folders, activeId: openId, selectedIds, anchorId } = get();
+    const stay = isFiled && spansFolders(view, folders);
     const throughAnchor = messages.slice(0, messages.findIndex((row) => row.id === anchorId) + 1);
     set({
       beforeRemoval: stay ? null : { activeId: openId, selectedIds, anchorId },

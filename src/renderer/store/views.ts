@@ -38,8 +38,8 @@ export function viewRole(view: MailView, folders: Folders): FolderRole | null {
 }
 
 /** Whether a view lists mail from all folders except the bins, so that filed mail stays in it. */
-export const spansFolders = (view: MailView) =>
-  view.kind === "label" || (view.kind === "role" && view.role === "starred");
+export const spansFolders = (view: MailView, folders: Folders) =>
+  view.kind === "label" || ["starred", "all"].includes(viewRole(view, folders) ?? "");
 
 /** The role of the folder that a message is in. */
 export function messageRole(

@@ -4,6 +4,7 @@ import { isVirtualFolder } from "../../../core/mail/virtualFolders";
 import { isMailChange, sourceFolderIdOf } from "./mailChanges";
 import { uidsOf, withCurrentNumbers, withResolvedUids } from "./mailOnServer";
 import { assignUid, findOnServer } from "./rowUids";
+import { storeFetched } from "./storeFetched";
 import type { WorkerContext } from "./workerContext";
 
 const ASSIGN_BATCH_MIN = 10;
@@ -19,7 +20,7 @@ export async function moveMail(context: WorkerContext, rowId: string, payload: M
   if (!source || !destination) return;
 
   const newUids = await findEarlierCopies(context, rowId, destination, payload);
-  await withResolvedUids(
+  const oldUids = await withResolvedUids(
     context,
     source,
     payload,
@@ -33,6 +34,7 @@ export async function moveMail(context: WorkerContext, rowId: string, payload: M
         const newUid = moved.get(uid);
         if (newUid) newUids.set(id, newUid);
       }
+      return uidsOf(mail);
     },
     // `exactly`: another message with the same Message-ID must not be deleted as an original.
     { exactly: newUids.size > 0 },
@@ -43,6 +45,11 @@ export async function moveMail(context: WorkerContext, rowId: string, payload: M
     for (const [id, uid] of batch) assignUid(context, id, destination, uid);
   });
   updateLaterChanges(context, rowId, destination, newUids);
+  // "All Mail" still shows the mail under its old UID, and so does Sent at Gmail.
+  const isSentLabel = source.role === "sent" && provider.capabilityFlags()?.gmailExt;
+  if (!isVirtualFolder(source) && !isSentLabel) return;
+  await storeFetched(context, source, await provider.fetchEnvelopes(source, oldUids.map(Number)));
+  context.recountAndNotify(source);
 }
 
 /**

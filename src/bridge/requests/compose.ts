@@ -1,7 +1,7 @@
 import type { ContactSuggestion } from "../../common/records/contacts";
 import type { Draft, DraftAttachment, SendErrorNote } from "../../common/records/drafts";
 import type { EmailAddress } from "../../common/records/messages";
-import type { PickedFile, PickedImage } from "../../common/records/requests";
+import type { PickedImage } from "../../common/records/requests";
 import type { SizeLimit } from "../../common/records/sync";
 
 export interface ComposeRequests {
@@ -33,9 +33,10 @@ export interface ComposeRequests {
   cancelSend(draftId: string): boolean;
   /** The people who match the typed text, except those who are already recipients. */
   suggest(prefix: string, recipients: EmailAddress[]): ContactSuggestion[];
-  pickFiles(): PickedFile[];
+  pickFiles(): DraftAttachment[];
   pickImage(): PickedImage;
   sizeLimit(accountId: string): SizeLimit;
+  attachFile(path: string, mimeType: string): DraftAttachment;
   fileSizes(paths: string[]): (number | null)[];
   readImage(path: string): Uint8Array | null;
   saveImage(filename: string, mimeType: string, bytes: Uint8Array): DraftAttachment;

@@ -59,11 +59,4 @@ export interface CategoryScope {
   folderId?: string;
 }
 
-export interface PickedFile {
-  filename: string;
-  mimeType: string;
-  path: string;
-  size: number;
-}
-
 export type PickedImage = { dataUrl: string; filename: string } | { error: "too-big" | "not-image" } | null;

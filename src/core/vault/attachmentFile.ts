@@ -1,6 +1,6 @@
 import { createCipheriv, createDecipheriv, hkdfSync, randomBytes } from "node:crypto";
-import { createReadStream, createWriteStream, rmSync, statSync } from "node:fs";
-import { open, readFile, rm } from "node:fs/promises";
+import { createReadStream, createWriteStream, rmSync } from "node:fs";
+import { open, readFile, rm, stat } from "node:fs/promises";
 import { pipeline } from "node:stream/promises";
 import { renameWithRetry } from "../files/durable";
 import { readStart } from "../files/readStart";
@@ -73,12 +73,12 @@ export function readAttachment({ keys, allowsUnencrypted }: ReadPolicy, path: st
 }
 
 export async function encryptFileInPlace(key: Buffer, path: string): Promise<void> {
-  const before = statSync(path);
+  const before = await stat(path);
   const partial = partialPath(path);
   try {
     await pipeline(encryptedChunks(key, createReadStream(path)), createWriteStream(partial));
     // The file may have been saved again meanwhile; the newer content must win.
-    const now = statSync(path);
+    const now = await stat(path);
     if (now.ino === before.ino && now.size === before.size && now.mtimeMs === before.mtimeMs) {
       renameWithRetry(partial, path);
     }

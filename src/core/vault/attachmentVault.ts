@@ -42,6 +42,11 @@ export class AttachmentVault {
     return writeEncrypted(this.writeKey, path, bytes);
   }
 
+  /** Replaces a link by an encrypted copy of its file, unless that is changed meanwhile. */
+  replaceLink(path: string): Promise<void> {
+    return encryptFileInPlace(this.writeKey, path);
+  }
+
   /** Call once all files are encrypted: any plain file after that wasn't written by this program. */
   refuseUnencrypted(): void {
     this.readPolicy.allowsUnencrypted = false;

@@ -37,7 +37,7 @@ export function composeRequests(context: EngineContext, features: ComposeFeature
   const saveDraft: Handlers["compose"]["saveDraft"] = async (draft, options) =>
     drafts.save(savingWhileLocked.savableDraft(draft), { ...options, pictures: await pictures.of(draft) });
   return {
-    ...filePickers(context),
+    ...filePickers(context, files),
     newDraft: (accountId, identityEmail?, purpose?) => newDraft(context, accountId, identityEmail, purpose),
     quoteFor: (messageId, mode) => quoteFor(context, files, messageId, mode),
     saveDraft: (draft, options?) => unfinished.addSave(draft.id, saveDraft(draft, options)),
@@ -61,6 +61,7 @@ export function composeRequests(context: EngineContext, features: ComposeFeature
       if (!limit) throw new CodedError("account-gone", "Account not found");
       return limit;
     },
+    attachFile: (path, mimeType) => files.attach(path, mimeType),
     fileSizes: (paths) => files.fileSizes(paths),
     readImage: (path) => files.readImage(path),
     saveImage: (filename, mimeType, bytes) => files.saveImage(filename, mimeType, bytes),

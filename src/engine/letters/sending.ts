@@ -94,20 +94,17 @@ export class Sending implements EngineService {
     const isDiscarded = () => this.states.of(input.id) === "discarded";
     const wasDiscarded = isDiscarded();
     const pictures = await storedPictures;
-    const isScheduled = input.sendAt !== null && input.sendAt > nowIso();
-    let letter = input;
-    if (isScheduled) letter = await this.drafts.files.copyOwnFiles(input);
-    else await checkAttachedFiles(withMigratedAttachmentPaths(this.context, input).attachments);
+    await checkAttachedFiles(withMigratedAttachmentPaths(this.context, input).attachments);
     // A missing key must show now: when the letter is built, the user may have closed the program.
     await this.context.deps.security.findProtection(input, recipientsOf(input));
     // The user has discarded it while its files were being read. One discarded earlier is open again.
     if (!wasDiscarded && isDiscarded()) return { undoUntil: null };
     this.states.assertAllows(input.id, "send");
 
-    const sendAt = isScheduled ? input.sendAt : null;
-    const draft = this.drafts.saveLocally({ ...letter, sendError: null, sendAt });
+    const sendAt = input.sendAt && input.sendAt > nowIso() ? input.sendAt : null;
+    const draft = this.drafts.saveLocally({ ...input, sendError: null, sendAt });
     this.states.clear(draft.id);
-    if (!isScheduled) return { undoUntil: await this.countDown({ draft, pictures }) };
+    if (!sendAt) return { undoUntil: await this.countDown({ draft, pictures }) };
     this.drafts.refreshDraftList(draft.accountId);
     inBackground(() => this.drafts.copies.queueUpload(draft, pictures));
     return { undoUntil: null };
@@ -183,6 +180,7 @@ export class Sending implements EngineService {
     // Its address may have been removed since it was scheduled.
     const identityEmail = sendingIdentity(account, stored.identityEmail)?.email ?? account.email;
     const draft = withMigratedAttachmentPaths(this.context, { ...stored, identityEmail });
+    await this.drafts.files.finishCopying(draft.attachments);
     await checkAttachedFiles(draft.attachments);
     const built = await prepareSend(draft, account, {
       trackingServiceUrl: this.context.store.getSettings().trackingServiceUrl,

@@ -1,4 +1,4 @@
-import { statSync } from "node:fs";
+import { stat } from "node:fs/promises";
 import { draftIdFromMessageId, draftMessageId, draftMessageIds } from "../../common/draftMessageIds";
 import type { DraftPictures } from "../../common/draftPictures";
 import { estimateMessageSize, MB, rawFromBase64 } from "../../common/messageSize";
@@ -48,14 +48,14 @@ export class ServerCopies {
   }
 
   /** Queues a copy for the server. The draft is safe without it, so a failure is only logged. */
-  async queueUpload(savedDraft: Draft, pictures?: DraftPictures): Promise<void> {
+  async queueUpload(savedDraft: Draft, pictures: DraftPictures = new Map()): Promise<void> {
     const { store } = this.context;
     const draft = withMigratedAttachmentPaths(this.context, savedDraft);
     const { id, accountId } = draft;
     this.lastCopyAt.set(id, Date.now());
     const account = store.getAccount(accountId);
-    const canUpload = !draft.secure?.encrypt && measureDraft(draft, pictures) <= COPY_BYTES_MAX;
-    if (!account || !canUpload || !store.findFolderByRole(accountId, "drafts")) return;
+    const canUpload = account && !draft.secure?.encrypt && store.findFolderByRole(accountId, "drafts");
+    if (!canUpload || (await measureDraft(draft, pictures)) > COPY_BYTES_MAX) return;
     try {
       await nextTurn();
       const raw = await buildRaw(draft, {
@@ -170,17 +170,14 @@ export class ServerCopies {
 }
 
 /** The size of the resulting message, in bytes. */
-function measureDraft({ html, text, attachments }: Draft, pictures: DraftPictures = new Map()): number {
-  const { total } = estimateMessageSize({ html, text, attachments: attachments.map(attachmentBytes) });
+async function measureDraft({ html, text, attachments }: Draft, pictures: DraftPictures): Promise<number> {
+  const sizes = await Promise.all(attachments.map(attachmentBytes));
+  const { total } = estimateMessageSize({ html, text, attachments: sizes });
   return [...pictures.values()].reduce((sum, dataUrl) => sum + dataUrl.length, total);
 }
 
-function attachmentBytes({ base64, path }: DraftAttachment): number | null {
+async function attachmentBytes({ base64, path }: DraftAttachment): Promise<number | null> {
   // `rawFromBase64` returns the number of bytes, not the bytes.
   if (base64 || !path) return rawFromBase64(base64 ?? "");
-  try {
-    return statSync(path).size;
-  } catch {
-    return null;
-  }
+  return (await stat(path).catch(() => null))?.size ?? null;
 }

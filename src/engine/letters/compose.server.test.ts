@@ -595,8 +595,29 @@ describe("sending", () => {
       );
       const kept = { sendAt: null, sendError: { kind: "changed-elsewhere" } };
       if (!isSent) expect(store.getDraftWithoutPictures(id)).toMatchObject(kept);
+      // The other devices don't get the outdated version back.
+      const copies = (await onServer("Drafts", me)).filter(({ raw }) => raw.includes(id));
+      expect(copies.filter(({ flags }) => !flags.includes("\\Deleted"))).toEqual([]);
       imap.close();
     });
+  });
+
+  it("gives up the schedule of a letter that has a newer version, as after a backup was restored", async () => {
+    const { compose, sync } = program.engine;
+    const draft = write({ to: to(user.email), sendAt: new Date(Date.now() + 60_000).toISOString() });
+    await compose.send(draft);
+    await eventually(() => program.list(account, "drafts")[0]?.remoteId && program.store.countOutbox() === 0);
+    const newer = `Message-ID: <draft-${draft.id}@nuvelomail>\r\nSubject: Plans\r\n\r\nBetter words\r\n`;
+    await withClient(servers, user, async (client) => {
+      await client.append("Drafts", Buffer.from(newer), ["\\Draft"]);
+      await client.mailboxOpen("Drafts");
+      await client.messageDelete("1");
+    });
+    await sync.now();
+    await eventually(() => program.payloads("send:failed").length === 1);
+    const opened = await compose.getDraft(program.payloads("send:failed")[0]!.draftId);
+    expect(opened).toMatchObject({ text: "Better words\n", sendAt: null });
+    expect(program.store.listDrafts()).toHaveLength(1);
   });
 
   it("signs so that other programs agree", async () => {

@@ -44,7 +44,9 @@ export function composeRequests(context: EngineContext, features: ComposeFeature
     listInterrupted: () => unfinished.listInterrupted(),
     finished: (mayQuit) => unfinished.onAnswer(mayQuit),
     changeFrom: (draft, accountId, identityEmail) => drafts.changeFrom(draft, accountId, identityEmail),
-    getDraft: (id) => drafts.get(id),
+    // A draft that was written elsewhere is only a message until it is opened.
+    getDraft: async (id) =>
+      (await drafts.get(id)) ?? (store.getMessage(id) && openDraft(context, features, id)),
     async deleteDraft(id, last?) {
       if (last && store.getAccount(last.accountId))
         await drafts.save(last, { copyToServer: false, pictures: await pictures.of(last) });

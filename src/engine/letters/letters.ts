@@ -31,7 +31,7 @@ export function lettersFeature(context: EngineContext, tracking: ReadTracking) {
   const drafts = new Drafts(context, states);
   const localDrafts = new LocalDrafts(context, states, drafts);
   const outcomes = new SendOutcomes(context, states, drafts, sizeLimits);
-  drafts.otherDevices.onScheduledRemoved = (id) => outcomes.keepScheduled(id);
+  drafts.otherDevices.onScheduledRemoved = (id, newer) => outcomes.keepScheduled(id, newer);
   const sending = new Sending(context, states, drafts, tracking, outcomes);
   const scheduled = new ScheduledLetters(context, states, sending);
   const answers = new InviteAnswers(context, states);

@@ -49,6 +49,8 @@ export class ServerCopies {
 
   /** Queues a copy for the server. The draft is safe without it, so a failure is only logged. */
   async queueUpload(savedDraft: Draft, pictures: DraftPictures = new Map()): Promise<void> {
+    // On the device that has changed or sent the letter, the version that was kept here would look like a newer one.
+    if (savedDraft.sendError?.kind === "changed-elsewhere") return;
     const { store } = this.context;
     const draft = withMigratedAttachmentPaths(this.context, savedDraft);
     const { id, accountId } = draft;
@@ -144,18 +146,11 @@ export class ServerCopies {
     return null;
   }
 
-  /**
-   * Whether the Drafts folder has a copy that the draft doesn't know: another device has written it, perhaps under the
-   * Message-ID of a copy that it made earlier.
-   */
-  hasCopyFromOtherDevice(draft: Pick<Draft, "id" | "accountId">, earlierId: string | null): boolean {
-    const { store } = this.context;
-    const earlier = earlierId === null ? [] : store.listByMessageId(draft.accountId, earlierId);
-    const folder = store.findFolderByRole(draft.accountId, "drafts");
-    const known = store.getDraftMetadata(draft.id)?.remoteDraftId;
-    return [...this.rowsOf(draft), ...earlier].some(
-      ({ folderId, remoteId }) => folderId === folder?.id && isUid(remoteId) && remoteId !== known,
-    );
+  /** The version that another device has put in the place of a removed copy. It has the same Message-ID. */
+  replacementOf({ id, accountId, folderId, messageId }: MessageSummary): MessageSummary | undefined {
+    return this.context.store
+      .listByMessageId(accountId, messageId ?? "")
+      .find((row) => row.id !== id && row.folderId === folderId && !row.flags.deleted);
   }
 
   /** Drops the local row of a server copy that is being deleted. */

@@ -607,6 +607,7 @@ describe("sending", () => {
     const draft = write({ to: to(user.email), sendAt: new Date(Date.now() + 60_000).toISOString() });
     await compose.send(draft);
     await eventually(() => program.list(account, "drafts")[0]?.remoteId && program.store.countOutbox() === 0);
+    await compose.setOpenDrafts([draft.id]);
     const newer = `Message-ID: <draft-${draft.id}@nuvelomail>\r\nSubject: Plans\r\n\r\nBetter words\r\n`;
     await withClient(servers, user, async (client) => {
       await client.append("Drafts", Buffer.from(newer), ["\\Draft"]);
@@ -615,6 +616,7 @@ describe("sending", () => {
     });
     await sync.now();
     await eventually(() => program.payloads("send:failed").length === 1);
+    await compose.saveDraft(draft, { push: true, isUnchanged: true });
     const opened = await compose.getDraft(program.payloads("send:failed")[0]!.draftId);
     expect(opened).toMatchObject({ text: "Better words\n", sendAt: null });
     expect(program.store.listDrafts()).toHaveLength(1);

@@ -104,11 +104,13 @@ export class Drafts implements EngineService {
     }
     // A new copy would look like a change to a device that has scheduled the letter, and keep it from being sent.
     else if (this.otherDevices.hasLatestCopy(draft.id)) return draft;
-    const isNew = !this.context.store.getDraftMetadata(draft.id);
+    const stored = this.context.store.getDraftMetadata(draft.id);
+    // It lost its schedule to another device's version while it was open.
+    if (isUnchanged && draft.sendAt && !stored?.sendAt) return draft;
     // An incomplete letter must not leave at its scheduled time, before the user has seen the note.
     const interrupted = isInterrupted && { sendError: unsentNote("interrupted"), sendAt: null };
     const saved = this.saveLocally({ ...draft, ...interrupted });
-    if (!saved.remoteDraftId && (push || isNew)) this.refreshDraftList(saved.accountId);
+    if (!saved.remoteDraftId && (push || !stored)) this.refreshDraftList(saved.accountId);
 
     if (copyToServer && (push || this.copies.isUploadDue(draft.id)) && hasContent(saved))
       await this.copies.queueUpload(saved, pictures);

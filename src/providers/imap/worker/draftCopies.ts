@@ -1,5 +1,6 @@
 import { draftMessageId, draftMessageIds, ID_DOMAIN } from "../../../common/draftMessageIds";
 import type { Folder } from "../../../common/records/accounts";
+import type { MessageSummary } from "../../../common/records/messages";
 import type { DeleteDraftPayload, SaveDraftPayload } from "../../../common/records/outbox";
 import { parseHeaderFields } from "../../../core/categories/headers";
 import { newId } from "../../../core/ids";
@@ -64,14 +65,18 @@ export class DraftCopies {
 
   /** The user's star and labels on the draft, which would otherwise be lost with the replaced copy. */
   private starAndLabels(folder: Folder, draftId: string): { flagged: boolean; labels: string[] } {
-    const { db, accountId } = this.context;
-    const copies = draftMessageIds(draftId)
-      .flatMap((id) => db.listByMessageId(accountId, id))
-      .filter(({ folderId }) => folderId === folder.id);
+    const copies = this.listStoredCopies(folder, draftId);
     return {
       flagged: copies.some(({ flags }) => flags.flagged),
-      labels: copies.flatMap(({ id }) => db.labels.forMessage(id)),
+      labels: copies.flatMap(({ id }) => this.context.db.labels.forMessage(id)),
     };
+  }
+
+  private listStoredCopies(folder: Folder, draftId: string): MessageSummary[] {
+    const { db, accountId } = this.context;
+    return draftMessageIds(draftId)
+      .flatMap((id) => db.listByMessageId(accountId, id))
+      .filter(({ folderId }) => folderId === folder.id);
   }
 
   async remove(payload: DeleteDraftPayload): Promise<void> {
@@ -88,20 +93,15 @@ export class DraftCopies {
     );
   }
 
-  /** Removes the copies of a draft that has been sent and deleted. */
-  async removeCopiesOfSentDraft(draftId: string, remoteDraftId: string | null): Promise<void> {
+  /** Hides the copies of a draft that has been sent and deleted, and queues their removal. */
+  removeCopiesOfSentDraft(draftId: string): void {
     const folder = this.context.folder("drafts");
     if (!folder) return;
-    this.context.recountAndNotify(folder);
-    try {
-      if (remoteDraftId) await this.removeCopies(folder, [remoteDraftId]);
-      // A copy that was being uploaded when the draft was sent has no record.
-      await this.removeUnknownCopies(folder, draftId, await this.findCopies(folder, draftId));
-    } catch {
-      if (remoteDraftId) this.enqueueRemoval({ remoteDraftId });
-      this.removeLater(draftId);
-    }
+    const copies = this.listStoredCopies(folder, draftId).map(({ id }) => id);
+    this.context.db.setFlags(copies, { deleted: true });
+    this.removeLater(draftId);
     this.removeFirstCopy(folder, draftId);
+    this.context.recountAndNotify(folder);
   }
 
   /**
@@ -133,12 +133,8 @@ export class DraftCopies {
   }
 
   private removeLater(draftId: string): void {
-    this.enqueueRemoval({ remoteDraftId: "", draftId });
-  }
-
-  private enqueueRemoval(copy: Pick<DeleteDraftPayload, "remoteDraftId" | "draftId">): void {
     const { db, accountId } = this.context;
-    db.enqueue(accountId, "deleteDraft", { kind: "deleteDraft", ...copy });
+    db.enqueue(accountId, "deleteDraft", { kind: "deleteDraft", remoteDraftId: "", draftId });
   }
 
   private isNewerCopyQueued(rowId: string, draftId: string): boolean {
@@ -189,21 +185,20 @@ export class DraftCopies {
 
   /** UIDs of all copies of a draft that the server holds. */
   private async findCopies(folder: Folder, draftId: string): Promise<string[]> {
-    const { db, provider, accountId } = this.context;
     // Earlier versions gave the copy another Message-ID.
-    const ids = draftMessageIds(draftId);
-    const search = (id: string) => provider.searchHeader(folder, "Message-ID", `<${id}>`);
+    const searches = draftMessageIds(draftId).map((id) =>
+      this.context.provider.searchHeader(folder, "Message-ID", `<${id}>`),
+    );
     try {
-      return [...new Set((await Promise.all(ids.map(search))).flat())];
+      return [...new Set((await Promise.all(searches)).flat())];
     } catch (error) {
       if (!isRefusal(error)) throw error;
     }
     // Some servers can't search header fields, so sync the folder and search the local store.
     await this.updates.sync(folder);
-    return ids
-      .flatMap((id) => db.listByMessageId(accountId, id))
-      .filter(({ folderId, remoteId }) => folderId === folder.id && isUid(remoteId))
-      .map(({ remoteId }) => remoteId);
+    return this.listStoredCopies(folder, draftId)
+      .map(({ remoteId }) => remoteId)
+      .filter(isUid);
   }
 
   private async removeCopies(folder: Folder, uids: string[]): Promise<void> {

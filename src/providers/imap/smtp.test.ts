@@ -8,7 +8,8 @@ import { expect, it } from "vitest";
 import { eventually } from "../../../test/fixtures/eventually";
 import { listen } from "../../../test/fixtures/loopback";
 import { makeCertificate } from "../../../test/servers/authority";
-import { sendViaSmtp } from "./smtp";
+import { classifyAccountError } from "../../common/accountErrors";
+import { sendViaSmtp, verifySmtp } from "./smtp";
 
 const ANSWERS: Record<string, string> = {
   EHLO: "250 AUTH PLAIN",
@@ -82,4 +83,24 @@ it.each(["plain text", "TLS"])("sends nothing more over %s once the program has 
   client.resume();
   expect(await end).toBe("ECONNRESET");
   server.close();
+});
+
+it("doesn't blame the password when the server is busy", async () => {
+  const server = createServer((client) => {
+    client.write("220 Hello\r\n");
+    client.on("data", (data) =>
+      client.write(
+        data.toString().startsWith("AUTH") ? "454 4.7.0 Too many login attempts\r\n" : "250 AUTH PLAIN\r\n",
+      ),
+    );
+  });
+  const port = await listen(server);
+  const attempt = verifySmtp(
+    { host: "127.0.0.1", port, secure: false },
+    { kind: "password", user: "me", password: "secret" },
+  );
+  const error = await attempt.catch((failure) => failure);
+  server.close();
+  expect(error.message).toBe("454 4.7.0 Too many login attempts");
+  expect(classifyAccountError(error)).toBe("unknown");
 });

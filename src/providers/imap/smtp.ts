@@ -1,6 +1,7 @@
+import { Socket } from "node:net";
 import { Readable } from "node:stream";
 import type SMTPConnection from "nodemailer/lib/smtp-connection";
-import { firstLine } from "../../common/errors";
+import { errorFields, firstLine } from "../../common/errors";
 import type { ServerSettings } from "../../common/records/accounts";
 import type { SmtpSendResult } from "../../common/records/sync";
 import { isLoopbackHost, withAsciiDomain } from "../../core/domains";
@@ -83,6 +84,9 @@ async function withConnection<T>(
     secure,
     requireTLS: !secure && !isLoopbackHost(host),
     tls: tlsOptions(host),
+    // A socket of our own looks up the host each time. The library would remember its address for five minutes, even if
+    // that was a hotel's sign-in page.
+    socket: new Socket(),
     ...limits,
   });
   const failure = new Promise<never>((_, reject) => {
@@ -124,8 +128,11 @@ async function signIn(connection: SMTPConnection, credentials: Credentials): Pro
       ? { credentials: { user, pass: credentials.password } }
       : { type: "OAUTH2", user, oauth2: new XOAuth2({ user, accessToken: credentials.accessToken }) };
   return new Promise((resolve, reject) => {
-    connection.login(auth as SMTPConnection.AuthenticationCredentials, (error) =>
-      error ? reject(error) : resolve(),
-    );
+    connection.login(auth as SMTPConnection.AuthenticationCredentials, (error) => {
+      // The library calls this an invalid login, too, but the server is only busy.
+      const isBusy = /^4/.test(errorFields(error).response);
+      if (error) reject(isBusy ? new Error(error.response) : error);
+      else resolve();
+    });
   });
 }

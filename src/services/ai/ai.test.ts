@@ -191,22 +191,34 @@ describe("a conversation", () => {
     [
       "gets no preface, although it has colons",
       "see https://a.example",
-      "Here is it:\nSee https://a.example",
+      "Here is the text:\nSee https://a.example",
       "See https://a.example",
     ],
     ["gets no German preface", "hallo", "Hier ist der korrigierte Text:\nHallo", "Hallo"],
     ["keeps a greeting with a colon", "dear bob thanks", "Dear Bob:\n\nThanks", "Dear Bob:\n\nThanks"],
+    ["keeps its own first line", "here is the text\na", "Here is the text:\nA", "Here is the text:\nA"],
     [
-      "keeps its own first line",
-      "here are the files\n- a",
-      "Here are the files:\n- a",
-      "Here are the files:\n- a",
+      "may get a new first line",
+      "files a b",
+      "Here are the files:\n- A\n- B",
+      "Here are the files:\n- A\n- B",
     ],
   ])("a rewritten letter %s", async (_, text, said, result) => {
     model.say = () => said;
     expect(await requests.rewrite({ accountId: "me", text, mode: "grammar" })).toMatchObject({
       text: result,
     });
+  });
+
+  test.each([
+    ["Hi Tom, here are the dates that work for me:\n- Monday", "Hi Tom, here are the dates"],
+    ["Hi Tom! Here is the new version:\n\nhttps://a.example", "Hi Tom! Here is the new version"],
+    ["Bonjour Tom, voici le texte :\n\nÀ louer", "Bonjour Tom, voici le texte"],
+    ["Of course! Here's a friendly reply:\n\nHi Tom,\n\nYes.", "Hi Tom,\n\nYes."],
+  ])("a new letter begins with its own first line: %j", async (said, beginning) => {
+    model.say = () => said;
+    const { text } = await requests.draft({ accountId: "me", instruction: "Answer Tom" });
+    expect(text.startsWith(beginning)).toBe(true);
   });
 
   test.each([

@@ -26,6 +26,7 @@ test.each<[string | Error, string, boolean]>([
   ["Gemini: 400 — API key not valid. Please pass a valid API key.", AUTH, true],
   ["Gemini API key is not valid.", AUTH, true],
   ["openai: 503 — try later", NETWORK, true],
+  ["AI endpoint: 500 — model requires more memory", "AI endpoint: 500 — model requires more memory", false],
   ["openai: 401 — temporarily unavailable", AUTH, true],
   [
     "The request was blocked by the provider's content filter.",

@@ -36,7 +36,8 @@ const TEXT_BY_WORDING: [RegExp, MessageKey][] = [
     "ai.err.auth",
   ],
   [/declined|content filter|blocked/i, "ai.err.content"],
-  [/not reachable|did not answer|Network error|temporarily unavailable|: 5\d\d/i, "ai.err.network"],
+  // With a 500, services say what is wrong, such as too little memory.
+  [/not reachable|did not answer|Network error|temporarily unavailable|: 5(?!00)\d\d/i, "ai.err.network"],
   [/valid JSON|Empty summary|No replies|gave no answer/i, "ai.err.badOutput"],
   [/too long (for the AI|for this model|and was cut off)/, "ai.err.tooLong"],
   [/^Not enough sent mail/, "ai.err.tooLittleSent"],

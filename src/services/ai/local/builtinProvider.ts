@@ -1,10 +1,10 @@
 import type { AiTask } from "../../../common/records/ai";
 import { AiError, codedAiError } from "../aiError";
 import type { AiCompletion, AiEmbedding, AiProvider, AiRequest, EmbedPurpose } from "../provider";
+import { withJsonInstruction } from "../providers/config";
 import type { ModelLoad } from "./engineProtocol";
 import type { InstalledModels } from "./installedModels";
 import type { LocalEngine } from "./localEngine";
-import { withLocalJsonInstruction } from "./localJsonInstruction";
 
 /** Runs the downloaded models in the engine that comes with the program. */
 export class BuiltinProvider implements AiProvider {
@@ -26,8 +26,9 @@ export class BuiltinProvider implements AiProvider {
 
   async complete(request: AiRequest): Promise<AiCompletion> {
     const { id, load } = await this.modelFor(request.task);
-    const { system, messages, maxTokens } = withLocalJsonInstruction(request);
-    const answer = await this.engine.complete(load, { system, messages, maxTokens }, request.signal);
+    const { messages, maxTokens, signal } = request;
+    const system = request.json ? withJsonInstruction(request.system) : request.system;
+    const answer = await this.engine.complete(load, { system, messages, maxTokens }, signal);
     const { text, inputTokens, outputTokens, isCutOff } = answer;
     return { text, model: id, usage: { inputTokens, outputTokens }, isCutOff };
   }

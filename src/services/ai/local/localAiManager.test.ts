@@ -223,6 +223,9 @@ describe("Ollama", () => {
     prefer({ ollamaModel: "big" });
     await expect(requests.rewrite(question)).rejects.toThrow(`Ollama doesn't have the model "big".`);
     expect(host.calls.length).toBeGreaterThan(asked);
+    const message = "model requires more system memory (5.3 GiB) than is available (3.3 GiB)";
+    answer = () => ({ status: 500, body: { error: { message, type: "api_error" } } });
+    await expect(requests.rewrite(question)).rejects.toThrow(message);
     host.close();
     expect(await requests.detectOllama()).toMatchObject({ running: false, models: [] });
     await expect(requests.rewrite(question)).rejects.toThrow(

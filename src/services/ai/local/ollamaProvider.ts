@@ -4,7 +4,6 @@ import type { AiLocalSettings } from "../../../common/records/settings";
 import { AiError, codedAiError } from "../aiError";
 import type { AiCompletion, AiEmbedding, AiProvider, AiRequest, Embed, EmbedPurpose } from "../provider";
 import { OpenAiProvider } from "../providers/openAi";
-import { withLocalJsonInstruction } from "./localJsonInstruction";
 import { pickOllamaModel } from "./modelChoice";
 import { OLLAMA_CONTEXT_TOKENS } from "./ollama";
 
@@ -32,8 +31,7 @@ export class OllamaProvider implements AiProvider {
   async complete(request: AiRequest): Promise<AiCompletion> {
     const { model } = pickOllamaModel(request.task, this.settings);
     if (!model) throw codedAiError("invalid", "ollama-unavailable", "Pick an Ollama model on the AI page.");
-    const question = { contextTokens: OLLAMA_CONTEXT_TOKENS, ...withLocalJsonInstruction(request) };
-    const completion = this.client(model).complete(question);
+    const completion = this.client(model).complete({ contextTokens: OLLAMA_CONTEXT_TOKENS, ...request });
     return { ...(await completion.catch((error) => this.fail(error, model))), model };
   }
 
@@ -55,16 +53,15 @@ export class OllamaProvider implements AiProvider {
   }
 
   private fail(error: unknown, model: string): never {
-    if (!(error instanceof AiError)) throw error;
-    const { kind, status, message } = error;
-    if (kind === "network" || kind === "unavailable") {
+    const { kind, status } = error as AiError;
+    if (kind === "network") {
       throw codedAiError(
         "unavailable",
         "ollama-unavailable",
         `Ollama isn't answering at ${this.settings.ollamaUrl}. Start Ollama, or pick the built-in engine on the AI page.`,
       );
     }
-    if (kind === "invalid" && /model/i.test(message)) {
+    if (status === 404) {
       const text = `Ollama doesn't have the model "${model}". Pick another one on the AI page.`;
       throw codedAiError("invalid", "ollama-unavailable", text, { status });
     }

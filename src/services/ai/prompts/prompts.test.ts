@@ -178,7 +178,15 @@ test("invalid parts of an answer are dropped without an error", () => {
   });
   const answer = {
     tasks: [{ title: "Pay", due: "null" }, { due: "2026-01-01" }, "x"],
-    meetings: [{ title: "Lunch", start: "null", attendees: ["eve@evil.example"] }],
+    meetings: [
+      {
+        title: "Lunch",
+        start: "null",
+        end: "Not specified.",
+        location: "N/A",
+        attendees: ["eve@evil.example"],
+      },
+    ],
     deadlines: [{ what: "Tax", when: "null" }],
   };
   expect(parseActions(JSON.stringify(answer))).toEqual({

@@ -13,8 +13,6 @@ const PROBE_TIMEOUT_MS = 10_000;
 const VERDICT_TIMEOUT_MS = 10 * 60_000;
 const CHUNK_BYTES = 65_536;
 
-type Handle = { _parent?: Handle; reset(): void } | null;
-
 /** Submits a message as it is; the envelope alone decides who gets it. */
 export function sendViaSmtp(
   server: ServerSettings,
@@ -78,15 +76,16 @@ async function withConnection<T>(
 ): Promise<T> {
   // Loaded on first use, so that it doesn't delay start-up.
   const { default: Connection } = await import("nodemailer/lib/smtp-connection");
+  // A socket of our own looks up the host each time. The library would remember its address for five minutes, even if
+  // that was a hotel's sign-in page.
+  const socket = new Socket();
   const connection = new Connection({
+    socket,
     host,
     port,
     secure,
     requireTLS: !secure && !isLoopbackHost(host),
     tls: tlsOptions(host),
-    // A socket of our own looks up the host each time. The library would remember its address for five minutes, even if
-    // that was a hotel's sign-in page.
-    socket: new Socket(),
     ...limits,
   });
   const failure = new Promise<never>((_, reject) => {
@@ -101,7 +100,9 @@ async function withConnection<T>(
     connection.quit();
     return result;
   };
-  const dropBuffered = () => resetConnection(connection);
+  // Drops what the system has buffered. Otherwise, it would go on sending after the program has ended: the letter would
+  // arrive, and be sent again at the next start. The socket's own methods would wait for what is buffered.
+  const dropBuffered = () => (socket as unknown as { _handle: { reset(): void } | null })._handle?.reset();
   process.once("exit", dropBuffered);
   try {
     return await Promise.race([run(), failure]);
@@ -109,15 +110,6 @@ async function withConnection<T>(
     process.off("exit", dropBuffered);
     connection.close();
   }
-}
-
-/**
- * Drops what the system has buffered. Otherwise, it would go on sending after the program has ended: the letter would
- * arrive, and be sent again at the next start. Node.js offers this only for connections without TLS.
- */
-function resetConnection({ _socket }: SMTPConnection): void {
-  const { _handle: handle } = _socket as unknown as { _handle: Handle };
-  (handle?._parent ?? handle)?.reset();
 }
 
 async function signIn(connection: SMTPConnection, credentials: Credentials): Promise<void> {

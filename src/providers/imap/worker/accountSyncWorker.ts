@@ -41,7 +41,6 @@ export class AccountSyncWorker {
   private readonly watch: InboxWatch;
   private readonly updates: FolderUpdates;
   private readonly bodies: BodyDownloads;
-  private readonly delivery: Delivery;
   private readonly replay: OutboxReplay;
   private readonly remoteMail: RemoteMail;
   private settleFirstSync = () => {};
@@ -72,8 +71,8 @@ export class AccountSyncWorker {
     this.updates.onSentArrivals = (sent, messageIds) => sentCopies.deleteDuplicatesOfSends(sent, messageIds);
     const draftCopies = new DraftCopies(this.context, this.updates);
     this.bodies = new BodyDownloads(this.context);
-    this.delivery = new Delivery(this.context, sentCopies, draftCopies);
-    this.replay = new OutboxReplay(this.context, this.delivery, draftCopies);
+    const delivery = new Delivery(this.context, sentCopies, draftCopies);
+    this.replay = new OutboxReplay(this.context, delivery, draftCopies);
     this.remoteMail = new RemoteMail(this.context);
   }
 
@@ -103,7 +102,7 @@ export class AccountSyncWorker {
 
   /** For a stopped worker: resolves once the server has replied to the message being sent, if any. */
   async finishTransmission(): Promise<void> {
-    if (this.delivery.isTransmitting) await this.replay.stop();
+    if (this.context.transmitting.size > 0) await this.replay.stop();
   }
 
   /** Waits for running work to finish its writes. Above all, mail just sent must be marked as sent. */

@@ -94,9 +94,9 @@ export class DraftCopies {
   }
 
   /** Hides the copies of a draft that has been sent and deleted, and queues their removal. */
-  removeCopiesOfSentDraft(draftId: string): void {
+  removeCopiesOfSentDraft(draftId: string | null): void {
     const folder = this.context.folder("drafts");
-    if (!folder) return;
+    if (!folder || !draftId) return;
     const copies = this.listStoredCopies(folder, draftId).map(({ id }) => id);
     this.context.db.setFlags(copies, { deleted: true });
     this.removeLater(draftId);

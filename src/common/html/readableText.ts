@@ -8,18 +8,20 @@ const NAMED: Record<string, string> = {
   ndash: "\u2013",
   mdash: "\u2014",
   hellip: "\u2026",
-  laquo: "\u00ab",
-  raquo: "\u00bb",
   lsquo: "\u2018",
   rsquo: "\u2019",
   ldquo: "\u201c",
   rdquo: "\u201d",
-  copy: "\u00a9",
-  reg: "\u00ae",
   zwnj: "",
   zwj: "",
   shy: "",
 };
+
+/** The names of the characters from U+00A0 to U+00FF. */
+const LATIN_1 =
+  "nbsp iexcl cent pound curren yen brvbar sect uml copy ordf laquo not shy reg macr deg plusmn sup2 sup3 acute micro para middot cedil sup1 ordm raquo frac14 frac12 frac34 iquest Agrave Aacute Acirc Atilde Auml Aring AElig Ccedil Egrave Eacute Ecirc Euml Igrave Iacute Icirc Iuml ETH Ntilde Ograve Oacute Ocirc Otilde Ouml times Oslash Ugrave Uacute Ucirc Uuml Yacute THORN szlig agrave aacute acirc atilde auml aring aelig ccedil egrave eacute ecirc euml igrave iacute icirc iuml eth ntilde ograve oacute ocirc otilde ouml divide oslash ugrave uacute ucirc uuml yacute thorn yuml".split(
+    " ",
+  );
 
 const UNSEEN_REFERENCES = new Set(["nbsp", "#160", "#xa0", "zwnj", "zwj", "#8203", "#x200b"]);
 
@@ -67,7 +69,8 @@ export function decodeCharacterReferences(s: string): string {
   return s.replace(
     /&(?:#x([0-9a-f]{1,6})|#([0-9]{1,7})|([a-z][a-z0-9]{1,9}));/gi,
     (all, hex, decimal, name) => {
-      if (name) return NAMED[name.toLowerCase()] ?? all;
+      const latin = LATIN_1.indexOf(name);
+      if (name) return NAMED[name.toLowerCase()] ?? (latin < 0 ? all : String.fromCharCode(0xa0 + latin));
       const code = hex ? Number.parseInt(hex, 16) : Number.parseInt(decimal, 10);
       if (code < 1 || code > 0x10ffff) return all;
       return code === 160 ? " " : String.fromCodePoint(code);

@@ -169,7 +169,7 @@ describe("reading HTML", () => {
         ["id", "x"],
       ]),
     );
-    expect(decodeCharacterReferences("&#160;&#x1F600;&#0;&AMP;&zwnj;&eacute;")).toBe(" 😀&#0;&&eacute;");
+    expect(decodeCharacterReferences("&#160;&#x1F600;&#0;&AMP;&zwnj;&eacute;&x;")).toBe(" 😀&#0;&é&x;");
     expect([hasReadableText("&nbsp; \u200b"), hasReadableText("&amp;"), hasReadableText("&nbsp")]).toEqual([
       false,
       true,

@@ -7,32 +7,8 @@ import { setSnippet } from "./messages";
 
 /** Preview lines for mail whose body earlier versions stored without one, or with quoted history in it. */
 
-const SNIPPETS_PER_START = 2000;
-const BACKFILL_MS = 100;
 const CHUNK_MS = 25;
 const SNIPPET_PROGRESS = "snippets.newText";
-
-/**
- * Adds missing preview lines to cached messages, as many as start-up has time for; the refresh below handles
- * the rest. After that only mail without any text is left, and it isn't tried again.
- */
-export function backfillSnippets(store: MailStore): void {
-  if (snippetProgress(store).done) return;
-  const rows = store
-    .stmt("SELECT id FROM messages WHERE snippet = '' AND body_cached = 1 LIMIT ?")
-    .all(SNIPPETS_PER_START);
-  if (rows.length === 0) return;
-  const end = performance.now() + BACKFILL_MS;
-  store.transaction(() => {
-    for (const row of rows) {
-      if (performance.now() > end) break;
-      const snippet = snippetOf(store, row.id);
-      if (snippet !== "") setSnippet(store, str(row.id), snippet);
-    }
-  });
-}
-
-const snippetProgress = (store: MailStore) => getKv(store, SNIPPET_PROGRESS, { rowid: 0, done: false });
 
 /**
  * Rewrites, chunk by chunk, preview lines from the time when they still showed quoted history.
@@ -43,7 +19,7 @@ export function refreshQuoteFreeSnippets(
   store: MailStore,
   limit = 300,
 ): { done: boolean; changed: string[] } {
-  const progress = snippetProgress(store);
+  const progress = getKv(store, SNIPPET_PROGRESS, { rowid: 0, done: false });
   if (progress.done) return { done: true, changed: [] };
   const rows = store
     .stmt(

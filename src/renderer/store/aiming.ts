@@ -1,5 +1,5 @@
 /** For so long after its last movement over the rows, the mouse may be about to press one of them. */
-const AIMING_MS = 500;
+const AIMING_MS = 2000;
 
 let movedAt = Number.NEGATIVE_INFINITY;
 

@@ -107,6 +107,16 @@ export class MailboxRenumberedError extends Error {
   }
 }
 
+/**
+ * Gets mail that may have all the words, part by part, the newest first. `download` returns the beginnings of messages.
+ * Returns whether to go on in this folder.
+ */
+export type OnFoundMail = (
+  folder: Folder,
+  uids: number[],
+  download: (uids: number[]) => Promise<{ uid: number; source?: Buffer }[]>,
+) => Promise<boolean>;
+
 export type AppendFlags = { seen?: boolean; flagged?: boolean; draft?: boolean };
 
 /**
@@ -142,11 +152,8 @@ export interface MailProvider {
   ): Promise<SmtpSendResult>;
   /** Asks for a folder's state without opening it. */
   peekFolder(folder: Folder): Promise<FolderPeek>;
-  /** Yields the mail that contains all the words, part by part. Throws at the end if a folder couldn't be searched. */
-  searchServer(
-    folders: readonly Folder[],
-    words: readonly string[],
-  ): AsyncGenerator<{ folder: Folder; uids: number[] }>;
+  /** Ends the previous search. Throws at the end if a folder couldn't be searched. */
+  searchServer(folders: readonly Folder[], words: readonly string[], onFound: OnFoundMail): Promise<void>;
   /** Returns a function that stops watching. */
   watch(folder: Folder, onChange: () => void, options?: WatchOptions): Promise<() => void>;
   /** Drops the connection; the next call opens another. `onlyIfQuiet` spares one that is still receiving answers. */

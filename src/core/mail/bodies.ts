@@ -2,7 +2,7 @@ import type { HeaderMap } from "../../common/records/categories";
 import type { MessageBody } from "../../common/records/messages";
 import type { SecurityOutcome } from "../../common/records/security";
 import { UNKNOWN_AUTH } from "../mime/authResults";
-import { extractBodyTexts } from "../mime/bodyTexts";
+import { type BodyTexts, extractBodyTexts } from "../mime/bodyTexts";
 import { withoutAlteredText } from "../secure/alteredText";
 import { json, nullableStr, parse } from "../store/rows";
 import { upsertRow } from "../store/writeRow";
@@ -71,4 +71,13 @@ export function setBody(store: MailStore, body: MessageBody, texts = extractBody
     indexMessage(store, message, searchText);
     if (Object.keys(body.headers).length > 0) store.cats.refineWithHeaders(message.id, body.headers);
   });
+}
+
+/** Makes a message whose body isn't stored findable by its text, and shows the preview line. */
+export function indexText(store: MailStore, id: string, { snippet, searchText }: BodyTexts): void {
+  const message = getMessage(store, id);
+  if (!message || message.bodyCached) return;
+  // A blank tells that even an empty text has been read.
+  setSnippet(store, id, snippet || " ");
+  indexMessage(store, message, searchText);
 }

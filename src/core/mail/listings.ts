@@ -8,7 +8,7 @@ import type { Store } from "../store/store";
 import { processInTurns } from "../turns";
 import { firstCopies } from "../visibleThread";
 import type { MailStore } from "./mailStore";
-import { AI_PRIORITY, LABEL_IDS, rowToMessage } from "./messageRow";
+import { AI_PRIORITY, LABEL_IDS, LISTED_FROM, rowToMessage } from "./messageRow";
 import { isLabelOrSnoozeView, type SqlConditions, viewFilter, viewParts } from "./viewConditions";
 
 const PAGE_SIZE = 100;
@@ -39,6 +39,9 @@ export function listMessages(store: MailStore, query: MessageQuery = {}): Messag
   const limit = Math.min(PAGE_SIZE_MAX, Math.max(1, query.limit ?? PAGE_SIZE));
   const filter = viewFilter(query);
   filter.where.push(FIRST_SENT_COPY);
+  // Wherever a starred or labelled mail is, its own view lists it.
+  if (query.folderId || (query.role && query.role !== "starred"))
+    filter.where.push(`+m.sort_date > ${LISTED_FROM}`);
   const after = pageStart(store, query);
   if (after) {
     filter.where.push("m.sort_date <= ?", "(m.sort_date < ? OR m.rowid > ?)");
@@ -87,7 +90,7 @@ function firstRowsOfParts(
 
 const orderOf = ({ snoozedOnly }: MessageQuery) => (snoozedOnly ? SOONEST_FIRST : NEWEST_FIRST);
 
-function messagesByRowid(store: MailStore, rowids: number[]): MessageSummary[] {
+export function messagesByRowid(store: Store, rowids: readonly number[]): MessageSummary[] {
   return store
     .stmt(
       `SELECT m.*, ${LABEL_IDS}, ${AI_PRIORITY},

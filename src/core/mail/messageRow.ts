@@ -8,6 +8,12 @@ import { bool, nullableStr, num, parse, type Row, str } from "../store/rows";
 export const LABEL_IDS = `(SELECT GROUP_CONCAT(label_id, ',') FROM message_labels
   WHERE message_id = m.id) AS label_ids`;
 
+/**
+ * Searches store mail that is older than what its folder lists. Until the mail between has been loaded, too, the folder
+ * neither lists nor counts it: its `sort_date` begins with a blank, and is below this text.
+ */
+export const LISTED_FROM = "'!'";
+
 /** How many messages of a conversation are searched for an answer. */
 const SEARCHED_REPLIES_MAX = 30;
 

@@ -487,6 +487,14 @@ export const MIGRATIONS: readonly string[] = [
   // although they have sent a holiday reply or mail to a list
   `UPDATE people SET indexed = 0 WHERE bulk = 1 OR name || book_name GLOB '*[\u0621-\u064a]*' OR email IN (
     SELECT email FROM address_book_emails GROUP BY email HAVING COUNT(*) > 1);`,
+
+  // 16: old mail that searches have found is no longer listed in its folder, where mail between is missing
+  `UPDATE messages SET sort_date = ' ' || date WHERE sort_date = date AND date < (
+    SELECT json_extract(value_json, '$') FROM settings WHERE key = 'folder:completeSince:' || folder_id);
+  UPDATE folders SET (total_count, unread_count) = (
+    SELECT COUNT(*), COUNT(*) FILTER (WHERE seen = 0 AND id NOT IN (SELECT message_id FROM snoozes WHERE woke_at IS NULL))
+    FROM messages WHERE folder_id = folders.id AND deleted = 0 AND sort_date > '!')
+  WHERE id IN (SELECT folder_id FROM messages WHERE sort_date < '!');`,
 ];
 
 /** Tables outside the versioned schema: each start creates those that are missing. */
@@ -532,6 +540,7 @@ export const TUNING_INDEXES = `
   DROP INDEX IF EXISTS idx_messages_folder_date;
   DROP INDEX IF EXISTS idx_messages_account_date;
   DROP INDEX IF EXISTS idx_messages_folder_seen;
+  DROP INDEX IF EXISTS idx_tune_no_snippet;
   CREATE INDEX IF NOT EXISTS idx_tune_sorted_sender ON messages(${SENDER_EMAIL}) WHERE category NOT IN ('primary', '');
   CREATE INDEX IF NOT EXISTS idx_tune_deleted ON messages(folder_id) WHERE deleted = 1;
   CREATE INDEX IF NOT EXISTS idx_tune_unread ON messages(folder_id, sort_date DESC) WHERE seen = 0;
@@ -541,7 +550,6 @@ export const TUNING_INDEXES = `
   CREATE INDEX IF NOT EXISTS idx_tune_remote ON messages(folder_id, remote_id, id, seen, flagged);
   -- Messages whose UID in their folder isn't known: their remote_id is not a number.
   CREATE INDEX IF NOT EXISTS idx_tune_unplaced ON messages(folder_id) WHERE remote_id GLOB '*[^0-9]*';
-  CREATE INDEX IF NOT EXISTS idx_tune_no_snippet ON messages(id) WHERE snippet = '' AND body_cached = 1;
   CREATE INDEX IF NOT EXISTS idx_tune_no_risk ON messages(sort_date DESC) WHERE risk_level = '';
   CREATE INDEX IF NOT EXISTS idx_tune_no_tab ON messages(id) WHERE category_src = '';
   CREATE INDEX IF NOT EXISTS idx_tune_calendars ON attachments(message_id) WHERE mime_type = 'text/calendar';

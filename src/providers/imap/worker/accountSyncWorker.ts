@@ -254,8 +254,8 @@ export class AccountSyncWorker {
     return this.replay.finish();
   }
 
-  searchServer(words: readonly string[]): AsyncGenerator<string[]> {
-    return this.remoteMail.search(words);
+  searchServer(query: string, onIndexed: () => void): Promise<void> {
+    return this.remoteMail.search(query, onIndexed);
   }
 
   /** Lists the UIDs in a folder on the server. */

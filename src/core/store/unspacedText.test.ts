@@ -88,13 +88,13 @@ describe("words of languages without spaces", () => {
   });
 });
 
-test("Arabic names are found without the sign on their first letter", () => {
+test("Arabic names are found without the sign on their first letter, and without the article", () => {
   const { db, folders } = aMailStore();
   const senders = ["أحمد", "احمد", "إبراهيم الأحمد"].map((name) => ({ name, email: "a@x.org" }));
   db.upsertMessages(senders.map((from, n) => anEnvelope(folders.inbox, n + 1, { from })));
   const found = (typed: string) =>
     db.search(typed).map(({ from }) => senders.findIndex(({ name }) => name === from?.name));
-  expect(["احمد", "أحمد", "ابراهيم", "الاحمد"].map(found)).toEqual([[1, 0], [1, 0], [2], [2]]);
+  expect(["احمد", "أحمد", "ابراهيم", "الاحمد"].map(found)).toEqual([[2, 1, 0], [2, 1, 0], [2], [2]]);
 });
 
 test("a very long text takes no longer per word", () => {

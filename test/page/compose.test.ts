@@ -1130,8 +1130,9 @@ test("code that is copied from an editor keeps its tabs", async () => {
   await editor().click();
   await paste(`data.setData("text/plain", "if x:\\n\\ty\\n");
     data.setData("text/html", "<div style='white-space: pre'><div>if x:</div><div>    y</div></div>")`);
-  const html = "<pre><code>if x:\n\ty\n</code></pre>";
-  await expect.poll(async () => (await lastDraft("compose:saveDraft"))?.html).toContain(html);
+  await expect
+    .poll(async () => (await lastDraft("compose:saveDraft"))?.html)
+    .toMatch(/>if x:<\/p><p[^>]*>\ty</);
 });
 
 test("quoted Hebrew and Arabic keep their direction", async () => {

@@ -182,13 +182,14 @@ function inUtf8(content: Buffer, charset: string | undefined): Buffer {
   }
 }
 
+const TEXT_TYPE = /^(?:text\/|application\/x-sh)/i;
 /** These have the line ends of Windows wherever they are written. */
 const WINDOWS_LINES = /\.(?:bat|cmd|csv|ps1|reg|vcf)$/i;
 
 /** Unless it is in base64, a text travels with the line ends of Windows. Here, scripts and patches fail with them. */
 function withOwnLineEnds({ content, contentType, filename, headers }: ParsedMail["attachments"][number]) {
   const isExact = /base64/i.test(`${headers.get("content-transfer-encoding")}`);
-  if (isExact || !contentType.startsWith("text/") || WINDOWS_LINES.test(filename ?? "")) return content;
+  if (isExact || !TEXT_TYPE.test(contentType) || WINDOWS_LINES.test(filename ?? "")) return content;
   return Buffer.from(content.toString("latin1").replaceAll("\r\n", "\n"), "latin1");
 }
 

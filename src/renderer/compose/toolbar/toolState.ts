@@ -1,7 +1,7 @@
 import type { ChainedCommands, Editor } from "@tiptap/core";
 import { AlignCenter, AlignJustify, AlignLeft, AlignRight } from "lucide-react";
 import { normalizeHex, sizePx } from "../editor/formats";
-import { isRightToLeftAt } from "../editor/paragraphs";
+import { isSelectionRightToLeft } from "../editor/paragraphs";
 
 export const ALIGNMENTS = [
   ["left", AlignLeft],
@@ -35,7 +35,7 @@ export function readToolState(editor: Editor) {
     colour: normalizeHex(style.color),
     highlight: normalizeHex(style.backgroundColor),
     alignment: ALIGNMENTS.find(([name]) => editor.isActive({ textAlign: name }))?.[0] ?? "left",
-    rightToLeft: isRightToLeftAt(editor.state.selection.$from),
+    rightToLeft: isSelectionRightToLeft(editor.state),
     activeFormats: ACTIVE.filter((name) => editor.isActive(name)),
   };
 }

@@ -42,8 +42,6 @@ export function applyFlags(
   const mail = findOriginals(context, messages);
   const originals = mail.map(({ original }) => original);
   const copies = idsOf(mail.flatMap((found) => found.copies));
-  const isNewInStarred =
-    patch.flagged && mail.some((found) => !found.copies.some(({ role }) => role === "starred"));
   const before = groupBy(originals, ({ flags }) =>
     JSON.stringify(flags, undoRestoresAllFlags ? null : Object.keys(patch)),
   );
@@ -54,7 +52,7 @@ export function applyFlags(
     store.setFlags(changed.ids, patch);
     store.enqueue(accountId, "setFlags", { kind: "setFlags", ...changed, patch });
   });
-  for (const accountId of new Set(isNewInStarred ? originals.map((message) => message.accountId) : [])) {
+  for (const accountId of new Set(patch.flagged === undefined ? [] : originals.map((row) => row.accountId))) {
     const starred = store.findFolderByRole(accountId, "starred");
     if (starred) void context.workers.get(accountId)?.syncFolderById(starred.id);
   }

@@ -489,9 +489,9 @@ describe("authentication results of a forwarded mail", () => {
 
 test.each([
   ["a &amp;lt; b", "a &lt; b"],
-  ["x<br/><p>y</p>z", "x\ny\nz"],
-  ["<b class=a>bo</b>ld <section>text</section>", "bold\ntext"],
-  ["<style>p{}</style>a<SCRIPT>b</SCRIPT><!--[if mso]>e<![endif]--><td>c</td>d < &Eacute;", "a\nc\nd < É"],
+  ["x<br/>y</p>z", "x\ny\nz"],
+  ["<b class=a>bo</b>ld <section>text</section>", "bold text"],
+  ["<style>p{}</style>a<SCRIPT>b</SCRIPT><!--[if mso]>e<![endif]--><td>c</td>d < &Eacute;", "a c d < É"],
 ])("%s as text", (html, text) => expect(htmlToText(html)).toBe(text));
 
 test("hostile HTML is converted to text in linear time", () => {

@@ -263,6 +263,20 @@ test("a link in a panel opens nothing in the user's browser", async () => {
   await panel.evaluate("document.body.lastChild.remove()");
 });
 
+test("the largest file that a plug-in may save doesn't count as a flood", async () => {
+  const path = join(userData, "large.bin");
+  writeFileSync(chosen, path);
+  const panel = await frameOf("com.example.sender-notes", "panel.html");
+  const letters = Math.floor((50 * 1024 * 1024) / 3) * 4;
+  const file = `{ filename: "large.bin", base64: "A".repeat(${letters}) }`;
+  const saved = panel.evaluate(`nuvelo.ui.saveFile(${file})`).then(() => true);
+  // A busy machine takes longer to pass the file on than a click counts.
+  const isSaved = () => Promise.race([saved, program.page.waitForTimeout(1000).then(() => false)]);
+  do await panel.getByRole("textbox").click();
+  while (!(await isSaved()));
+  expect(statSync(path).size).toBe((letters / 4) * 3);
+});
+
 test("a letter is sent with its seal", async () => {
   await load("examples/seal");
   const frame = await frameOf("com.example.seal");
@@ -276,11 +290,6 @@ test("a letter is sent with its seal", async () => {
   await expect.poll(async () => (await arrived())?.raw, { timeout: 20_000 }).toContain("X-Seal: ");
 });
 
-async function sayHello(): Promise<void> {
-  await program.page.keyboard.press("Control+k");
-  await program.page.getByRole("option", { name: /Say hello/ }).click();
-}
-
 test("the first plug-in of the guide says hello", async () => {
   const guide = readFileSync("docs/plug-ins.md", "utf8");
   const [manifest, script] = [...guide.matchAll(/```(?:json|js)\n([\s\S]*?)```/g)].map(([, text]) => text!);
@@ -290,31 +299,9 @@ test("the first plug-in of the guide says hello", async () => {
   writeFileSync(join(folder, "background.js"), script!);
   await load(folder);
   await frameOf("com.example.hello");
-  await sayHello();
+  await program.page.keyboard.press("Control+k");
+  await program.page.getByRole("option", { name: /Say hello/ }).click();
   await program.page.getByText("Hello: Hello!").waitFor();
-});
-
-test("the largest file that a plug-in may save doesn't count as a flood", async () => {
-  const path = join(userData, "large.bin");
-  writeFileSync(chosen, path);
-  const frame = await frameOf("com.example.hello");
-  const letters = Math.floor((50 * 1024 * 1024) / 3) * 4;
-  const file = `{ filename: "large.bin", base64: "A".repeat(${letters}) }`;
-  const save = (): Promise<boolean> =>
-    frame.evaluate(`nuvelo.ui.saveFile(${file})`).then(
-      () => true,
-      (error) => {
-        // The file arrived while the keys for the next command were being pressed.
-        if (String(error).includes("only within 5 seconds")) return save();
-        throw error;
-      },
-    );
-  const saved = save();
-  // A busy machine takes longer to pass the file on than a click counts.
-  const isSaved = () => Promise.race([saved, program.page.waitForTimeout(1000).then(() => false)]);
-  do await sayHello();
-  while (!(await isSaved()));
-  expect(statSync(path).size).toBe((letters / 4) * 3);
 });
 
 test("a plug-in can load its large file, but is switched off if it does so endlessly", async () => {

@@ -22,7 +22,6 @@ import * as search from "./mail/search";
 import * as snippets from "./mail/snippets";
 import * as snoozes from "./mail/snoozes";
 import * as storedPaths from "./mail/storedPaths";
-import { listDuplicates } from "./mail/virtualFolders";
 import { PluginStore } from "./plugins/pluginStore";
 import { RULES } from "./rules/ruleTable";
 import * as keys from "./secure/keyRows";
@@ -56,7 +55,6 @@ const QUERIES = {
   ...snoozes,
   ...storedPaths,
   findAnswered,
-  listDuplicates,
 };
 
 type Query = (store: MailStore, ...args: never[]) => unknown;

@@ -1,4 +1,5 @@
 import { normalizeEmail } from "../../common/addresses";
+import type { FolderRole } from "../../common/records/accounts";
 import type {
   EmailAddress,
   MessageEnvelope,
@@ -265,6 +266,22 @@ export function listByMessageId(store: MailStore, accountId: string, messageId: 
 }
 
 const completeSinceKey = (folderId: string) => `folder:completeSince:${folderId}`;
+
+/** The other rows of the same mail in its account, with their folders. */
+export function listDuplicates(
+  store: MailStore,
+  message: MessageSummary,
+): { id: string; folderId: string; role: FolderRole }[] {
+  const { id, accountId, messageId, date, size, subject } = message;
+  return store
+    .stmt(
+      `SELECT m.id, m.folder_id, f.role FROM messages m CROSS JOIN folders f ON f.id = m.folder_id
+       WHERE m.date = ? AND m.deleted = 0 AND +m.account_id = ? AND +m.message_id IS ?
+         AND m.size = ? AND m.subject = ? AND m.id <> ?`,
+    )
+    .all(date, accountId, messageId, size, subject, id)
+    .map((row) => ({ id: str(row.id), folderId: str(row.folder_id), role: str(row.role) as FolderRole }));
+}
 
 /** How far back a folder's mail is stored without gaps. What a server has found in a search can be much older. */
 export const completeSince = (store: MailStore, folderId: string): string =>

@@ -4,7 +4,7 @@ import { type Folder, type FolderRole, isTrashOrSpam } from "../../common/record
 import type { BulkOp, MailMove } from "../../common/records/bulk";
 import type { MessageFlags, MessageSummary } from "../../common/records/messages";
 import type { MailLists } from "../../common/records/outbox";
-import { isVirtualFolder } from "../../core/mail/virtualFolders";
+import { isVirtualFolder } from "../../common/virtualFolders";
 import type { EngineContext } from "../context";
 import type { Inverse } from "../undoStack";
 import type { ActionLog } from "./actionLog";

@@ -1,7 +1,7 @@
 import { groupBy } from "../../common/groupBy";
 import { type Folder, type FolderRole, isTrashOrSpam } from "../../common/records/accounts";
 import type { MessageSummary } from "../../common/records/messages";
-import { virtualRolesIn } from "../../core/mail/virtualFolders";
+import { virtualRolesIn } from "../../common/virtualFolders";
 import type { EngineContext } from "../context";
 
 type Row = Pick<MessageSummary, "id" | "folderId"> & { role: FolderRole };

@@ -1,8 +1,8 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { FolderRole } from "../../common/records/accounts";
 import type { MessageSummary } from "../../common/records/messages";
+import { isVirtualFolder } from "../../common/virtualFolders";
 import { nowIso } from "../../core/ids";
-import { isVirtualFolder } from "../../core/mail/virtualFolders";
 import type { EngineContext } from "../context";
 import { loadMessageContent } from "./content";
 

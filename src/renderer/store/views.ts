@@ -1,6 +1,7 @@
 import { isDraftCopy } from "../../common/draftMessageIds";
 import { type Folder, type FolderRole, isTrashOrSpam } from "../../common/records/accounts";
 import type { MessageSummary } from "../../common/records/messages";
+import { virtualRolesIn } from "../../common/virtualFolders";
 import { t } from "../i18n/t";
 import type { MailView, ViewState } from "./state";
 
@@ -37,9 +38,12 @@ export function viewRole(view: MailView, folders: Folders): FolderRole | null {
   return null;
 }
 
-/** Whether a view lists mail from all folders except the bins, so that filed mail stays in it. */
-export const spansFolders = (view: MailView, folders: Folders) =>
-  view.kind === "label" || ["starred", "all"].includes(viewRole(view, folders) ?? "");
+/** Whether a view only shows mail of other folders, so that filed mail stays in it. */
+export function spansFolders(view: MailView, folders: Folders): boolean {
+  const folder = view.kind === "folder" && findFolder(folders, view.folderId);
+  if (folder) return virtualRolesIn(folders[folder.accountId]!).includes(folder.role);
+  return view.kind === "label" || (view.kind === "role" && ["starred", "all"].includes(view.role));
+}
 
 /** The role of the folder that a message is in. */
 export function messageRole(

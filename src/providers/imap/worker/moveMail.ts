@@ -1,6 +1,6 @@
 import type { Folder } from "../../../common/records/accounts";
 import { entriesOf, type MovePayload, withEntries } from "../../../common/records/outbox";
-import { isVirtualFolder } from "../../../core/mail/virtualFolders";
+import { isVirtualFolder } from "../../../common/virtualFolders";
 import { isMailChange, sourceFolderIdOf } from "./mailChanges";
 import { uidsOf, withCurrentNumbers, withResolvedUids } from "./mailOnServer";
 import { assignUid, findOnServer } from "./rowUids";

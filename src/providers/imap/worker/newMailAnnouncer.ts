@@ -1,6 +1,6 @@
 import type { Folder, FolderRole } from "../../../common/records/accounts";
 import type { MessageSummary } from "../../../common/records/messages";
-import { VIRTUAL_FOLDER_ROLES } from "../../../core/mail/virtualFolders";
+import { VIRTUAL_FOLDER_ROLES } from "../../../common/virtualFolders";
 import { processInTurns } from "../../../core/turns";
 import type { WorkerContext } from "./workerContext";
 

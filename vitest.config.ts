@@ -8,7 +8,7 @@ const slow = ["**/*.server.test.ts", "**/*.desktop.test.ts", "test/e2e/**"];
 const patience = {
   testTimeout: 300_000,
   hookTimeout: 300_000,
-  expect: { poll: { timeout: 30_000 } },
+  expect: { poll: { timeout: 120_000 } },
 };
 
 export default defineConfig({

@@ -83,7 +83,7 @@ test("an account is added, and its mailbox fills in", async () => {
   const inbox = async () =>
     (await program.ask("folders", "list", account!.id)).find(({ role }) => role === "inbox")!.totalCount;
   // If the download takes minutes, the sorting doesn't wait for it to finish.
-  await expect.poll(inbox, { timeout: 120_000 }).toBeGreaterThan(MESSAGES / 3);
+  await expect.poll(inbox).toBeGreaterThan(MESSAGES / 3);
 });
 
 test("mail of all kinds opens", async () => {

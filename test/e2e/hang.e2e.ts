@@ -60,7 +60,7 @@ test("a page whose browser is stopped for a while is left alone", async () => {
 
 test("a page that hangs long after anything has happened is replaced", async () => {
   await program.page.evaluate("void setTimeout(() => { for (;;); }, 12_000)");
-  await expect.poll(() => log().join(), { timeout: 120_000 }).toContain("stopped answering (script)");
+  await expect.poll(() => log().join()).toContain("stopped answering (script)");
   await program.findNewPage();
 });
 
@@ -87,7 +87,7 @@ test("a mail that holds up the window again and again becomes plain text, until 
     await sleep(1000);
     return note.isVisible();
   };
-  await expect.poll(holdUpUntilNoted, { timeout: 120_000 }).toBe(true);
+  await expect.poll(holdUpUntilNoted).toBe(true);
   await shownText("Slow words").waitFor();
   expect(await headings.count()).toBe(0);
 
@@ -112,7 +112,7 @@ test("a mail that hangs the page unopened becomes plain text, and the open lette
   await expect.poll(drafts).toBeGreaterThan(0);
 
   await open("Harmless");
-  await expect.poll(() => log().join(), { timeout: 120_000 }).toContain(`culprit: mail ${endless}`);
+  await expect.poll(() => log().join()).toContain(`culprit: mail ${endless}`);
   await program.findNewPage();
   await editor().getByText("Half a letter").waitFor();
 

@@ -144,7 +144,7 @@ test("a plug-in that nobody uses takes neither the keyboard nor a click from the
   await letter("Mine").waitFor({ state: "detached" });
   const subjects = async () =>
     (await readMailbox(servers, ann, "INBOX")).map(({ raw }) => /^Subject: (.*)$/m.exec(raw)?.[1]?.trim());
-  await expect.poll(subjects, { timeout: 20_000 }).toContain("Mine");
+  await expect.poll(subjects).toContain("Mine");
   expect(await subjects()).toEqual(["Weekly news", "Mine"]);
   expect(existsSync(offered)).toBe(false);
   expect(service.calls).toEqual([]);

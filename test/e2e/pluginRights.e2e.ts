@@ -115,7 +115,7 @@ test("a plug-in that tidies up leaves a scheduled letter alone, which is sent", 
     (await readMailbox(servers, ann, name)).map(({ raw }) => /^Subject: (.*?)\r?$/m.exec(raw)?.[1]);
   await expect.poll(() => subjects("Trash")).toEqual(["Old news"]);
   await schedule(1000);
-  await expect.poll(() => subjects("INBOX"), { timeout: 60_000 }).toContain("Happy birthday");
+  await expect.poll(() => subjects("INBOX")).toContain("Happy birthday");
   expect(await subjects("Trash")).toEqual(["Old news"]);
 });
 

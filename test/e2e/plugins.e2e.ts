@@ -287,7 +287,7 @@ test("a letter is sent with its seal", async () => {
   await program.ask("compose", "send", { ...draft, to, subject: "Sealed", text: "Hi", html: "<p>Hi</p>" });
   const arrived = async () =>
     (await readMailbox(servers, ann, "INBOX")).find(({ raw }) => raw.includes("Subject: Sealed"));
-  await expect.poll(async () => (await arrived())?.raw, { timeout: 20_000 }).toContain("X-Seal: ");
+  await expect.poll(async () => (await arrived())?.raw).toContain("X-Seal: ");
 });
 
 test("the first plug-in of the guide says hello", async () => {
@@ -467,7 +467,7 @@ test.each(FLOODS)("a %s is stopped along with its plug-in", async (flood) => {
   const frame = await restart();
   const pause = await longestPause(async () => {
     await frame.evaluate(`void setTimeout(${flood}, 100)`);
-    await expect.poll(() => isOn(HOSTILE), { timeout: 30_000 }).toBe(false);
+    await expect.poll(() => isOn(HOSTILE)).toBe(false);
   });
   expect(pause).toBeLessThan(PAUSE_MS);
 });

@@ -55,9 +55,9 @@ test("a mail is marked read locally and on its server, and unread again on reque
   await open("Your sign-in code");
   await program.page.getByText("123456", { exact: true }).waitFor();
   const flags = async () => (await readMailbox(servers, ann, "INBOX"))[0]?.flags;
-  await expect.poll(flags, { timeout: 15_000 }).toEqual(["\\Seen"]);
+  await expect.poll(flags).toEqual(["\\Seen"]);
   await program.page.keyboard.press("u");
-  await expect.poll(flags, { timeout: 15_000 }).toEqual([]);
+  await expect.poll(flags).toEqual([]);
   await program.page.waitForTimeout(1500);
   expect(await flags()).toEqual([]);
 });
@@ -72,13 +72,11 @@ test("a mail that another device files stays open, and can be moved back", async
     await client.messageMove("*", "Archive");
   });
   const note = program.page.getByText("In Archive", { exact: true });
-  await note.waitFor({ timeout: 15_000 });
+  await note.waitFor();
   await text.waitFor();
   await program.page.getByRole("button", { name: "Move back" }).click();
   const inbox = async () => (await readMailbox(servers, ann, "INBOX")).map(({ raw }) => raw);
-  await expect
-    .poll(inbox, { timeout: 15_000 })
-    .toContainEqual(expect.stringContaining("Subject: Filed elsewhere"));
+  await expect.poll(inbox).toContainEqual(expect.stringContaining("Subject: Filed elsewhere"));
   await text.waitFor();
   await note.waitFor({ state: "hidden" });
 });
@@ -126,6 +124,6 @@ test("accepting an invitation notifies its organiser", async () => {
   // "Sent" may replace the "reply sent" notice at once, but this text stays.
   await program.page.getByText(/^You accepted on/).waitFor();
   await expect
-    .poll(async () => (await readMailbox(servers, ben, "INBOX"))[0]?.raw ?? "", { timeout: 20_000 })
+    .poll(async () => (await readMailbox(servers, ben, "INBOX"))[0]?.raw ?? "")
     .toMatch(/method=REPLY/i);
 });

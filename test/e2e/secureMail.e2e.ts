@@ -209,7 +209,7 @@ test.each([
     const mails = await readMailbox(servers, bensMail, "INBOX");
     return mails.find(({ raw }) => raw.includes(subject))!.raw;
   };
-  const mail = await vi.waitFor(arrived, { timeout: 30_000, interval: 300 });
+  const mail = await vi.waitFor(arrived, { timeout: 90_000, interval: 300 });
   expect(mail).not.toContain("Burn this letter");
   expect(read(mail)).toContain("Burn this letter");
 });

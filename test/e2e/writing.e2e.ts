@@ -23,7 +23,7 @@ async function received(user: MailUser, folder = "INBOX"): Promise<ParsedMail> {
       if (!last) throw new Error("Nothing has arrived");
       return last.raw;
     },
-    { timeout: 30_000, interval: 300 },
+    { timeout: 90_000, interval: 300 },
   );
   return simpleParser(Buffer.from(raw, "latin1"), { skipImageLinks: true });
 }

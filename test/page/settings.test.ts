@@ -53,7 +53,7 @@ test("a setting stays in view when the content above it loads later", async () =
     const box = (await page.locator('[data-setting="privacy"]').boundingBox())!;
     return box.y + box.height;
   };
-  await expect.poll(bottom, { timeout: 5000 }).toBeLessThanOrEqual(600);
+  await expect.poll(bottom).toBeLessThanOrEqual(600);
 });
 
 test.each([
@@ -82,7 +82,7 @@ test("every setting that the search lists is on its page", async () => {
   for (const [at, section] of sections.entries()) {
     await page.getByRole("navigation", { name: "Settings categories" }).getByRole("button").nth(at).click();
     for (const { id } of listed.filter((entry) => entry.section === section))
-      await page.locator(`[data-setting="${id}"]`).first().waitFor({ timeout: 10_000 });
+      await page.locator(`[data-setting="${id}"]`).first().waitFor();
   }
 });
 

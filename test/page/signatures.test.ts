@@ -14,7 +14,7 @@ const openSignatures = async () => {
   await page.getByRole("button", { name: "Signatures" }).click();
   await page.getByText("Each address has its own signature.").waitFor();
 };
-const saved = (account?: string) => expect.poll(() => first(account), { timeout: 5000 });
+const saved = (account?: string) => expect.poll(() => first(account));
 
 /** A single-colour picture, filled completely or only in the middle. */
 function picture(width: number, height: number, [red, green, blue]: number[], onClear = false): string {

@@ -24,6 +24,8 @@ export function errorFields(error: unknown): ErrorFields {
 
 /** The message of any error, without the prefix that the bridge adds. */
 export function errorText(error: unknown): string {
+  // From connecting to a server with several addresses. Only the errors for each of them have a text.
+  if (error instanceof AggregateError && !error.message) return errorText(error.errors[0]);
   const message = (error as { message?: unknown } | null | undefined)?.message;
   const text = typeof message === "string" ? message : String(error);
   return text.replace(BRIDGE_PREFIX, "").trim();

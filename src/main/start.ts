@@ -1,5 +1,6 @@
 import { existsSync, statSync } from "node:fs";
 import { enableCompileCache } from "node:module";
+import { setDefaultAutoSelectFamilyAttemptTimeout } from "node:net";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import icon from "../../resources/icon.png?pixels";
@@ -17,10 +18,13 @@ import { createMainWindow, MAIN_WINDOW_OPTIONS, whenDrawn } from "./window";
 /** The folder of the program itself, with `dist` and `resources` in it. */
 const PROGRAM_FOLDER = join(import.meta.dirname, "..", "..");
 const ID = "nuvelo-mail";
+const CONNECT_ATTEMPT_MS = 3000;
 
 async function start(): Promise<void> {
   // Inside `dist`, so that each build discards it, and not in the shared temporary folder.
   enableCompileCache(join(PROGRAM_FOLDER, "dist", "compiled"));
+  // Node.js would try each address of a server for 250 ms, which is too short on a train or behind a satellite.
+  setDefaultAutoSelectFamilyAttemptTimeout(CONNECT_ATTEMPT_MS);
   applyLegacyEnv(process.env);
   const development = existsSync(join(PROGRAM_FOLDER, "src")) && !isInstalled(ID, PROGRAM_FOLDER);
   const env = readEnvironment(process.env, process.argv.slice(2), development);

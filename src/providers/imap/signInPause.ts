@@ -12,6 +12,9 @@ const isBusy = (error: unknown) =>
   TEMPORARY_ERROR_CODES.includes(String((error as { serverResponseCode?: unknown }).serverResponseCode)) ||
   /too many .*connections/i.test(errorFields(error).responseText);
 
+/** Counts as a lost connection: the server refuses nothing for good, and all of the account's work waits. */
+export const busyServerError = (reply: string) => Object.assign(new Error(reply), { code: "ECONNABORTED" });
+
 /**
  * Mail servers lock out clients that keep trying a wrong password. After a refusal, the account's connections
  * fail with the same error for a while, without contacting the server.
@@ -29,7 +32,7 @@ export class SignInPause {
     } catch (error) {
       const { authenticationFailed, responseText } = errorFields(error);
       if (!authenticationFailed) throw error;
-      if (isBusy(error)) throw Object.assign(new Error(responseText), { code: "ECONNABORTED" });
+      if (isBusy(error)) throw busyServerError(responseText);
       // Another connection may have been refused in the meantime.
       if (!this.isOn) this.begin(error);
       throw error;

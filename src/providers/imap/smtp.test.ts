@@ -10,6 +10,7 @@ import { listen } from "../../../test/fixtures/loopback";
 import { makeCertificate } from "../../../test/servers/authority";
 import { classifyAccountError } from "../../common/accountErrors";
 import { sendViaSmtp, verifySmtp } from "./smtp";
+import { isDisconnection } from "./worker/errorKinds";
 
 const ANSWERS: Record<string, string> = {
   EHLO: "250 AUTH PLAIN",
@@ -103,4 +104,6 @@ it("doesn't blame the password when the server is busy", async () => {
   server.close();
   expect(error.message).toBe("454 4.7.0 Too many login attempts");
   expect(classifyAccountError(error)).toBe("unknown");
+  // The other letters wait, too.
+  expect(isDisconnection(error)).toBe(true);
 });

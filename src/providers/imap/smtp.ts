@@ -6,6 +6,7 @@ import type { ServerSettings } from "../../common/records/accounts";
 import type { SmtpSendResult } from "../../common/records/sync";
 import { isLoopbackHost, withAsciiDomain } from "../../core/domains";
 import type { Credentials } from "../mailProvider";
+import { busyServerError } from "./signInPause";
 import { tlsOptions } from "./tlsOptions";
 
 const SEND_TIMEOUTS = { connectionTimeout: 20_000, greetingTimeout: 20_000, socketTimeout: 60_000 };
@@ -123,7 +124,7 @@ async function signIn(connection: SMTPConnection, credentials: Credentials): Pro
     connection.login(auth as SMTPConnection.AuthenticationCredentials, (error) => {
       // The library calls this an invalid login, too, but the server is only busy.
       const isBusy = /^4/.test(errorFields(error).response);
-      if (error) reject(isBusy ? new Error(error.response) : error);
+      if (error) reject(isBusy ? busyServerError(error.response!) : error);
       else resolve();
     });
   });

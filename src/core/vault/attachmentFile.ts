@@ -72,16 +72,16 @@ export function readAttachment({ keys, allowsUnencrypted }: ReadPolicy, path: st
   });
 }
 
-export async function encryptFileInPlace(key: Buffer, path: string): Promise<void> {
+/** Returns false, and keeps the file, if it was changed meanwhile: the newer content must win. */
+export async function encryptFileInPlace(key: Buffer, path: string): Promise<boolean> {
   const before = await stat(path);
   const partial = partialPath(path);
   try {
     await pipeline(encryptedChunks(key, createReadStream(path)), createWriteStream(partial));
-    // The file may have been saved again meanwhile; the newer content must win.
     const now = await stat(path);
-    if (now.ino === before.ino && now.size === before.size && now.mtimeMs === before.mtimeMs) {
-      renameWithRetry(partial, path);
-    }
+    const isUnchanged = now.ino === before.ino && now.size === before.size && now.mtimeMs === before.mtimeMs;
+    if (isUnchanged) renameWithRetry(partial, path);
+    return isUnchanged;
   } finally {
     rmSync(partial, { force: true });
   }

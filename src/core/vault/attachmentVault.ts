@@ -22,7 +22,7 @@ export class AttachmentVault {
   private readonly writeKey: Buffer;
   private readonly materialized = new Map<string, string>();
   private readonly runningCopies = new Map<string, Promise<string>>();
-  private readonly runningEncryptions = new Map<string, Promise<void>>();
+  private readonly runningEncryptions = new Map<string, Promise<unknown>>();
 
   /** `remap` turns a stored path into the file's current one. `writeSalt` is set only in tests. */
   constructor(
@@ -42,8 +42,8 @@ export class AttachmentVault {
     return writeEncrypted(this.writeKey, path, bytes);
   }
 
-  /** Replaces a link by an encrypted copy of its file, unless that is changed meanwhile. */
-  replaceLink(path: string): Promise<void> {
+  /** Replaces a link by an encrypted copy of its file. Returns false if that was changed meanwhile. */
+  replaceLink(path: string): Promise<boolean> {
     return encryptFileInPlace(this.writeKey, path);
   }
 

@@ -96,7 +96,7 @@ export class ComposeFiles {
     for (let pause = REST_MS / 4; pause < DAY_MS; pause *= 1.1) {
       const { size, mtimeMs } = await stat(path);
       if (size > FILE_BYTES_MAX) return;
-      if (isAtRest(mtimeMs)) return this.context.deps.vault.replaceLink(path);
+      if (isAtRest(mtimeMs) && (await this.context.deps.vault.replaceLink(path))) return;
       await sleep(pause);
     }
   }

@@ -110,6 +110,8 @@ export function messagesByRowid(store: Store, rowids: readonly number[]): Messag
  */
 export async function listMessageIds(store: MailStore, query: MessageQuery): Promise<string[]> {
   const filter = viewFilter(query);
+  // "All" of a folder includes what only the server has. "All" of a tab is what the tab lists.
+  if (query.categories?.length) filter.where.push(`m.sort_date > ${LISTED_FROM}`);
   const rowids: number[] = [];
   for (const part of viewParts(store, query)) {
     const found = isLabelOrSnoozeView(query)

@@ -12,7 +12,7 @@ import type { Feature } from "../feature";
 import { ActionLog } from "../mail/actionLog";
 import { idsOf, toMovedItem } from "../mail/affectedMail";
 import { putInTab } from "../mail/categories";
-import { applyFlags, moveMail, moveTo } from "../mail/changeMail";
+import { applyFlags, moveMail, moveRows } from "../mail/changeMail";
 import { changeLabels } from "../mail/labels";
 import { StepRunner } from "../mail/stepRunner";
 
@@ -181,7 +181,7 @@ export class Rules implements EngineService {
     const origins = moved.map(({ origin }) => origin);
     for (const [folderId, group] of groupBy(origins, (origin) => origin.folderId)) {
       const folder = store.getFolder(folderId);
-      if (folder) moveTo(context, store.getMessages(idsOf(group)), folder);
+      if (folder) moveRows(context, store.getMessages(idsOf(group)), folder);
       for (const { id, category } of group) store.cats.move([id], category, "user");
       context.announceFolderChange(group[0]!.accountId, folderId);
     }

@@ -100,7 +100,12 @@ export function moveTo(
   };
 }
 
-function moveRows(context: EngineContext, messages: readonly MessageSummary[], destination: Folder): Inverse {
+/** Moves just these rows, such as those that a rule has filed. */
+export function moveRows(
+  context: EngineContext,
+  messages: readonly MessageSummary[],
+  destination: Folder,
+): Inverse {
   const { store } = context;
   const { accountId } = destination;
   const movedOut = messages.filter(({ folderId }) => folderId !== destination.id);

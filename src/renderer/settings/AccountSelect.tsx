@@ -1,5 +1,5 @@
 import { useT } from "../i18n/useT";
-import { useStore } from "../store/store";
+import { useAccountLabels } from "../people/usePeople";
 import { Select } from "../ui/Select";
 
 interface AccountSelectProps {
@@ -10,7 +10,7 @@ interface AccountSelectProps {
 
 export function AccountSelect({ value, onChange }: AccountSelectProps) {
   const t = useT();
-  const accounts = useStore((state) => state.accounts);
+  const labels = useAccountLabels();
   return (
     <Select
       className="h-9 w-44"
@@ -18,7 +18,7 @@ export function AccountSelect({ value, onChange }: AccountSelectProps) {
       value={value ?? ""}
       options={[
         { value: "", label: t("tracking.allAccounts") },
-        ...accounts.map(({ id, displayName }) => ({ value: id, label: displayName })),
+        ...[...labels].map(([id, label]) => ({ value: id, label })),
       ]}
       onChange={(id) => onChange(id || null)}
     />

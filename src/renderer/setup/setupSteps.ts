@@ -14,6 +14,7 @@ import { cancelPhase, setError, startPhase, useSetupForm } from "./setupStore";
 /** The steps from an address to an account, in the order in which the user takes them. */
 
 export function chooseProvider(id: string): void {
+  const { presetId, serversFor } = useSetupForm.getState();
   applyPreset(id);
   const presetOfEmail = presetForEmail(useSetupForm.getState().email.trim());
   useSetupForm.setState({
@@ -23,6 +24,8 @@ export function chooseProvider(id: string): void {
     error: null,
     serversOpen: id === "other",
     ...(presetOfEmail && presetOfEmail.id !== id && { email: "" }),
+    // Mail for the domain may only pass through the provider that was found. Now the user enters the servers.
+    ...(id === "other" && needsBrowserSignIn(presetId) && { serversFor }),
   });
 }
 

@@ -109,7 +109,10 @@ export class PageCore {
     let sent = Promise.resolve();
     const port: PagePort = {
       send(texts) {
-        sent = sent.then(() => page.evaluate((all) => globalThis.nuveloReceive(all), [...texts]));
+        // A reload interrupts what is being sent, but not what follows.
+        sent = sent
+          .catch(() => {})
+          .then(() => page.evaluate((all) => globalThis.nuveloReceive(all), [...texts]));
         return sent;
       },
       onText(listener) {

@@ -10,7 +10,10 @@ const ENDING_KEYS = ["Enter", "Tab", ",", ";"];
 
 /** Couples often share an address, so that alone doesn't tell who somebody is. */
 const isAmong = (people: readonly EmailAddress[], { name, email }: EmailAddress) =>
-  people.some((known) => known.email.toLowerCase() === email.toLowerCase() && (!name || name === known.name));
+  people.some(
+    (known) =>
+      known.email.toLowerCase() === email.toLowerCase() && (!name || !known.name || name === known.name),
+  );
 
 /** The recipients with those added that aren't among them yet. */
 export function joinRecipients(

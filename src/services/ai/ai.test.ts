@@ -194,7 +194,7 @@ describe("a conversation", () => {
       "Here is the text:\nSee https://a.example",
       "See https://a.example",
     ],
-    ["gets no German preface", "hallo", "Hier ist der korrigierte Text:\nHallo", "Hallo"],
+    ["gets no German preface", "hallo", "Gerne, hier ist die korrigierte Nachricht:\nHallo", "Hallo"],
     ["keeps a greeting with a colon", "dear bob thanks", "Dear Bob:\n\nThanks", "Dear Bob:\n\nThanks"],
     ["keeps its own first line", "here is the text\na", "Here is the text:\nA", "Here is the text:\nA"],
     [

@@ -137,10 +137,11 @@ export async function translate(
 const HERE = "(?<!\\p{L})(?:here|hier|voici|aqu[ií]|ecco|นี่คือ|以下)";
 /** What models call their own answer. */
 const ANSWER =
-  "text|testo|versi|translat|tradu|übersetz|draft|entwurf|reply|response|antwort|mail|result|ข้อความ|แปล|文|译|訳";
+  "text|testo|versi|translat|tradu|übersetz|rewrite|draft|entwurf|reply|response|antwort|mail|messag|nachricht|mensaje|sentence|paragraph|result|ข้อความ|แปล|文|译|訳";
+const YES = "sure|ok|okay|certainly|of course|natürlich|gerne|bien sûr|claro";
 /** Such as "Sure! Here is the corrected text:", but not "Hi Tom, here are the dates:". */
 const PREFACE = new RegExp(
-  `^[*_¡]*(?:(?:sure,|(?:of )?\\p{L}+[!.]) )?${HERE}.*(?:${ANSWER}).*[:：][*_ ]*\\n\\s*`,
+  `^[*_¡]*(?:(?:(?:${YES}),|(?:of )?\\p{L}+[!.]) )?${HERE}.*(?:${ANSWER}).*[:：][*_ ]*\\n\\s*`,
   "iu",
 );
 /** For a text that may begin like a preface itself. */

@@ -63,8 +63,11 @@ export async function syncCardDav({ db, password, fetch }: ContactSyncDeps, run:
     signal.throwIfAborted();
   }
   if (previousContacts.length > 0) {
-    const synced = new Set((await db.book.listContacts(account.id)).flatMap(({ emails }) => emails));
-    const doubles = previousContacts.filter(({ emails }) => emails.some((email) => synced.has(email)));
+    const traitsOf = ({ sourceId, emails }: ContactInput) => [sourceId, ...emails];
+    const synced = new Set((await db.book.listContacts(account.id)).flatMap(traitsOf));
+    const doubles = previousContacts.filter((contact) =>
+      traitsOf(contact).some((trait) => synced.has(trait)),
+    );
     const ids = doubles.map(({ sourceId }) => sourceId);
     await deleteContacts(db, null, "import", ids, signal);
   }

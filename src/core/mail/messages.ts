@@ -265,8 +265,6 @@ export function listByMessageId(store: MailStore, accountId: string, messageId: 
     .map(rowToMessage);
 }
 
-const completeSinceKey = (folderId: string) => `folder:completeSince:${folderId}`;
-
 /** The other rows of the same mail in its account, with their folders. */
 export function listDuplicates(
   store: MailStore,
@@ -282,6 +280,8 @@ export function listDuplicates(
     .all(date, accountId, messageId, size, subject, id)
     .map((row) => ({ id: str(row.id), folderId: str(row.folder_id), role: str(row.role) as FolderRole }));
 }
+
+const completeSinceKey = (folderId: string) => `folder:completeSince:${folderId}`;
 
 /** How far back a folder's mail is stored without gaps. What a server has found in a search can be much older. */
 export const completeSince = (store: MailStore, folderId: string): string =>

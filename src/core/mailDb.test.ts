@@ -632,7 +632,7 @@ test("stored paths are rewritten in attachments, drafts and plug-ins", () => {
   const move = (path: string) => path.replace("/old/", "/new/");
   expect(db.rewriteStoredPaths(move, { like: ["%old%"] })).toEqual({ attachments: 1, drafts: 1, plugins: 0 });
   expect(db.getAttachment("a")?.localPath).toBe("/new/a");
-  expect(db.getDraft("d")?.attachments[0]?.path).toBe("/new/f");
+  expect(db.getDraftWithoutPictures("d")?.attachments[0]?.path).toBe("/new/f");
   expect(db.rewriteStoredPaths(move, { like: ["%elsewhere%"] })).toEqual({
     attachments: 0,
     drafts: 0,

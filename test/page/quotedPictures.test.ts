@@ -128,5 +128,7 @@ test("the user's own signature shows its pictures; any other needs permission fo
   await closeLetter();
   expect(fetched()).toEqual([]);
   // The signature is sent as it was designed.
-  expect(core.program.store.getDraft("foreign")!.html).toContain(`<img src="${SPY}" alt="Sale">`);
+  expect(core.program.store.getDraftWithoutPictures("foreign")!.html).toContain(
+    `<img src="${SPY}" alt="Sale">`,
+  );
 });

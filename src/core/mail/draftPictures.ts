@@ -36,15 +36,6 @@ export async function readDraftPictures(store: MailStore, draftId: string): Prom
   return pictures;
 }
 
-/** The synchronous version, for callers that can't wait. */
-export function readDraftPicturesSync(store: MailStore, draftId: string): DraftPictures {
-  const pictures = new Map<string, string>();
-  for (const { id, name } of chunksOf(store, draftId)) {
-    pictures.set(name, (pictures.get(name) ?? "") + textOf(store, id));
-  }
-  return pictures;
-}
-
 function chunksOf(store: MailStore, draftId: string): { id: number; name: string }[] {
   return store
     .stmt("SELECT rowid, name FROM draft_picture_pieces WHERE draft_id = ? ORDER BY name, position")

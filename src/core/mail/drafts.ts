@@ -1,8 +1,7 @@
-import { embedDraftPictures } from "../../common/draftPictures";
 import type { Draft } from "../../common/records/drafts";
 import { json, nullableStr, parse, type Row, str } from "../store/rows";
 import { upsertRow } from "../store/writeRow";
-import { deleteUnusedPictures, readDraftPicturesSync } from "./draftPictures";
+import { deleteUnusedPictures } from "./draftPictures";
 import type { MailStore } from "./mailStore";
 
 const COLUMNS = "data_json, remote_draft_id";
@@ -34,11 +33,6 @@ export function setRemoteDraftId(store: MailStore, id: string, remoteDraftId: st
 /** The draft as it was saved, without the pictures that its text refers to. */
 export function getDraftWithoutPictures(store: MailStore, id: string): Draft | null {
   return rowToDraft(store.stmt(`SELECT ${COLUMNS} FROM drafts WHERE id = ?`).get(id));
-}
-
-export function getDraft(store: MailStore, id: string): Draft | null {
-  const draft = getDraftWithoutPictures(store, id);
-  return draft && embedDraftPictures(draft, readDraftPicturesSync(store, id));
 }
 
 /** Without the pictures that their texts refer to. */

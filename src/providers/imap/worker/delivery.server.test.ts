@@ -68,7 +68,11 @@ it("delivers to the other recipients when one is refused", async () => {
   expect(rejected).toMatchObject([{ messageId: "plans@x", draftId: "draft", rejected: [refused] }]);
   expect(await readMailbox(servers, mailbox.user, "Sent")).toHaveLength(1);
   expect(test.list("sent")).toMatchObject([{ subject: "Plans", flags: { seen: true } }]);
-  expect(test.db.getDraft("draft")).toMatchObject({ to: [{ email: refused }], cc: [], bcc: [] });
+  expect(test.db.getDraftWithoutPictures("draft")).toMatchObject({
+    to: [{ email: refused }],
+    cc: [],
+    bcc: [],
+  });
   expect(test.db.countOutbox("me")).toBe(0);
 });
 
@@ -249,7 +253,7 @@ it("gives back a letter that the server rejects permanently", async () => {
     { draftId: "draft", reason: "rejected", rejected: ["refused@example.test"] },
   ]);
   expect(rejected[0]?.reason).toBeUndefined();
-  expect(test.db.getDraft("draft")).not.toBeNull();
+  expect(test.db.getDraftWithoutPictures("draft")).not.toBeNull();
   expect(test.db.countOutbox("me")).toBe(0);
 });
 

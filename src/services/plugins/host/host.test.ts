@@ -118,7 +118,7 @@ describe("a letter that plug-ins sign or encrypt", () => {
     const draft = aDraft();
     await sending.send(draft);
     expect(left()).toBe(0);
-    expect(store.getDraft(draft.id)?.sendAt).not.toBeNull();
+    expect(store.getDraftWithoutPictures(draft.id)?.sendAt).not.toBeNull();
 
     await test.lock();
     await test.open("com.example.seal", adds("A"));

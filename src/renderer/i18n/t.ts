@@ -1,12 +1,10 @@
 import type { Catalogue, Locale, ValuesFor } from "../../common/i18n/catalogue";
 import { ENGLISH, type MessageKey } from "../../common/i18n/english";
 import { translator } from "../../common/i18n/translator";
-import { branded } from "./brand";
 
 const thai: Catalogue = {};
 
-// `branded` replaces former names of the product and its maker in the texts.
-export const translate = translator(branded(ENGLISH), thai);
+export const translate = translator(ENGLISH, thai);
 
 /**
  * Call before switching the page to that language. Texts load on demand, so unused ones don't delay startup.
@@ -14,7 +12,7 @@ export const translate = translator(branded(ENGLISH), thai);
 export async function loadTexts(locale: Locale): Promise<void> {
   if (locale !== "th") return;
   const { THAI } = await import("../../common/i18n/thai");
-  Object.assign(thai, branded(THAI));
+  Object.assign(thai, THAI);
 }
 
 /** The language of the page, which follows the settings. */

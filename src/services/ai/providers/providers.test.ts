@@ -254,7 +254,7 @@ test.each<[string, Provider, WebAnswer, object]>([
     "an answer that would fill the memory",
     "custom",
     { body: Buffer.alloc(17 * 1024 * 1024, " ") },
-    { kind: "network", message: "Network error: the answer is too long" },
+    { kind: "network", message: "Network error: The service sent too much" },
   ],
   [
     "a redirection, which must not get the key",

@@ -14,8 +14,6 @@ const DETAIL_LENGTH = 300;
 /** `fetch` waits no longer than this for a response. */
 const FETCH_TIMEOUT_MS = 300_000;
 const patientFetch = createRestrictedFetch(() => true);
-/** Several times the size of one request's vectors. */
-const RESPONSE_BYTES_MAX = 16 * 1024 * 1024;
 
 export interface RequestOptions {
   retries?: number;
@@ -50,7 +48,7 @@ export async function fetchWithRetry(
         signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
       } as const;
       const response = await (timeoutMs > FETCH_TIMEOUT_MS ? patientFetch : fetch)(url, request);
-      if (isLast || (response.status !== 429 && response.status < 500)) return withLimit(response);
+      if (isLast || (response.status !== 429 && response.status < 500)) return response;
       wait = retryAfterMs(response) ?? wait;
       await response.body?.cancel();
     } catch (error) {
@@ -60,20 +58,6 @@ export async function fetchWithRetry(
     }
     await sleep(wait, undefined, { ref: false });
   }
-}
-
-/** Makes an endless response fail before it fills the memory. */
-function withLimit(response: Response): Response {
-  if (!response.body) return response;
-  let size = 0;
-  const counted = new TransformStream<Uint8Array, Uint8Array>({
-    transform(piece, controller) {
-      size += piece.length;
-      if (size > RESPONSE_BYTES_MAX) controller.error(new Error("the answer is too long"));
-      else controller.enqueue(piece);
-    },
-  });
-  return new Response(response.body.pipeThrough(counted), response);
 }
 
 export function retryAfterMs({ headers }: Pick<Response, "headers">): number | undefined {

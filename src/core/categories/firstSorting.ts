@@ -1,4 +1,3 @@
-import { groupBy } from "../../common/groupBy";
 import { type CategoryCounts, type HeaderMap, isInboxCategory } from "../../common/records/categories";
 import { nowIso } from "../ids";
 import type { MailDb } from "../mailDb";
@@ -109,7 +108,7 @@ async function headersFromServer(
   fetchHeaders: NonNullable<SortOptions["fetchHeaders"]>,
 ): Promise<Map<string, HeaderMap>> {
   const found = new Map<string, HeaderMap>();
-  for (const [folderId, group] of groupBy(rows, (row) => str(row.folder_id))) {
+  for (const [folderId, group] of Map.groupBy(rows, (row) => str(row.folder_id))) {
     const remoteIds = group.map((row) => str(row.remote_id));
     const fetched = await fetchHeaders(folderId, remoteIds).catch(() => null);
     for (const row of group) {

@@ -1,5 +1,4 @@
 import { uniqueEmails } from "../../common/addresses";
-import { groupBy } from "../../common/groupBy";
 import type { Contact } from "../../common/records/contacts";
 import { foldText } from "./fold";
 import { SOURCE_PRIORITY } from "./peopleIndex";
@@ -18,7 +17,7 @@ export function* mergeContacts(contacts: readonly Contact[]): Generator<VCard, v
   const keysOf = ({ emails, name }: Contact) =>
     emails.map((email) => `${email} ${foldText(name || firstNames.get(email) || "")}`);
   const keyed = ordered.flatMap((contact) => keysOf(contact).map((key) => ({ key, contact })));
-  const entriesByKey = groupBy(keyed, ({ key }) => key);
+  const entriesByKey = Map.groupBy(keyed, ({ key }) => key);
 
   const remaining = new Set(ordered);
   for (const first of remaining) {

@@ -1,5 +1,4 @@
 import { cleanName, normalizeEmail } from "../../common/addresses";
-import { groupBy } from "../../common/groupBy";
 import type { ContactSource, ContactSuggestion } from "../../common/records/contacts";
 import type { EmailAddress } from "../../common/records/messages";
 import { nowIso } from "../ids";
@@ -214,7 +213,7 @@ export class PeopleIndex {
     const q = foldText(prefix.trim());
     const tokens = searchWords(q);
     if (tokens.length === 0) return [];
-    const recipientsByEmail = groupBy(recipients, ({ email }) => email.toLowerCase());
+    const recipientsByEmail = Map.groupBy(recipients, ({ email }) => email.toLowerCase());
     return this.candidates(tokens)
       .filter((row) => !isExcluded(str(row.email)))
       .flatMap((row) => {

@@ -1,4 +1,3 @@
-import { groupBy } from "../../common/groupBy";
 import type { MessageQuery, MessageSummary, ThreadInfo } from "../../common/records/messages";
 import { identifierCondition } from "../store/identifierIndex";
 import { readPages } from "../store/readPages";
@@ -186,7 +185,7 @@ export function getThread(store: MailStore, threadId: string): ThreadInfo | null
     )
     .all({ threadId })
     .map(rowToMessage);
-  const byFolder = groupBy(rows, ({ folderId }) => folderId);
+  const byFolder = Map.groupBy(rows, ({ folderId }) => folderId);
   const counted = new Set([...byFolder.values()].flatMap(firstCopies));
   const messages = rows.filter((message) => counted.has(message));
   const first = messages[0];

@@ -2,7 +2,6 @@ import { isUtf8 } from "node:buffer";
 import { Readable } from "node:stream";
 import type { ParsedMail, StructuredHeader } from "mailparser";
 import { safeDisplayName } from "../../common/addresses";
-import { groupBy } from "../../common/groupBy";
 import { htmlToText } from "../../common/html/htmlToText";
 import { markInline } from "../../common/html/shownPictures";
 import { withoutBidiOverrides } from "../../common/html/withoutInvisibleChars";
@@ -149,7 +148,7 @@ function fieldValue(line: string): string {
 
 function headerMap(fields: readonly { name: string; value: string }[]): HeaderMap {
   const named = fields.filter(({ name }) => name);
-  const byName = [...groupBy(named, ({ name }) => name)];
+  const byName = [...Map.groupBy(named, ({ name }) => name)];
   return Object.fromEntries(byName.map(([name, all]) => [name, all.map(({ value }) => value).join("\n")]));
 }
 

@@ -1,4 +1,3 @@
-import { groupBy } from "../../common/groupBy";
 import type { MessageSummary } from "../../common/records/messages";
 import type { Connection } from "./connection";
 import type { Prepare } from "./statements";
@@ -46,7 +45,7 @@ type CountedMessage = Pick<MessageSummary, "folderId" | "flags">;
 /** Call in the transaction that inserts the messages. */
 export function addToMessageCounts(stmt: Prepare, messages: readonly CountedMessage[]): void {
   const shown = messages.filter(({ flags }) => !flags.deleted);
-  for (const [folderId, mail] of groupBy(shown, (message) => message.folderId)) {
+  for (const [folderId, mail] of Map.groupBy(shown, (message) => message.folderId)) {
     const unread = mail.filter(({ flags }) => !flags.seen).length;
     stmt("UPDATE message_counts SET total = total + ?, unread = unread + ? WHERE folder_id = ?").run(
       mail.length,

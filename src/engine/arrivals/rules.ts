@@ -1,4 +1,3 @@
-import { groupBy } from "../../common/groupBy";
 import { bodyText } from "../../common/html/htmlToText";
 import type { MailMove } from "../../common/records/bulk";
 import type { MessageSummary } from "../../common/records/messages";
@@ -114,7 +113,7 @@ export class Rules implements EngineService {
       steps.changeInBatches(group, (part) => work(part.map(([id]) => id)));
 
     const flagged = entries.filter(([, { flags }]) => Object.keys(flags).length > 0);
-    for (const group of groupBy(flagged, ([, { flags }]) => `${flags.seen} ${flags.flagged}`).values()) {
+    for (const group of Map.groupBy(flagged, ([, { flags }]) => `${flags.seen} ${flags.flagged}`).values()) {
       await change(group, (ids) => applyFlags(context, store.getMessages(ids), group[0]![1].flags));
     }
     for (const labelId of new Set(entries.flatMap(([, { labels }]) => [...labels]))) {
@@ -122,11 +121,11 @@ export class Rules implements EngineService {
       if (store.labels.get(labelId))
         await change(labelled, (ids) => changeLabels(context, ids, [labelId], []));
     }
-    for (const [category, group] of groupBy(entries, ([, changes]) => changes.category)) {
+    for (const [category, group] of Map.groupBy(entries, ([, changes]) => changes.category)) {
       if (category) await change(group, (ids) => putInTab(context, ids, category, "rule"));
     }
     const target = (move?: MailMove) => (move?.kind === "move" ? move.folderId : move?.kind);
-    for (const group of groupBy(entries, ([, { move }]) => target(move)).values()) {
+    for (const group of Map.groupBy(entries, ([, { move }]) => target(move)).values()) {
       const { move } = group[0]![1];
       // "fail" throws if a folder such as Trash is missing. The log isn't used: `announce` offers its own undo.
       if (move)
@@ -174,12 +173,12 @@ export class Rules implements EngineService {
   private undoMoves(moved: MovedByRule[]): void {
     const { context } = this;
     const { store } = context;
-    for (const [flags, group] of groupBy(moved, ({ flagsBefore }) => flagsBefore)) {
+    for (const [flags, group] of Map.groupBy(moved, ({ flagsBefore }) => flagsBefore)) {
       const ids = group.map(({ origin }) => origin.id);
       if (flags !== "{}") applyFlags(context, store.getMessages(ids), JSON.parse(flags));
     }
     const origins = moved.map(({ origin }) => origin);
-    for (const [folderId, group] of groupBy(origins, (origin) => origin.folderId)) {
+    for (const [folderId, group] of Map.groupBy(origins, (origin) => origin.folderId)) {
       const folder = store.getFolder(folderId);
       if (folder) moveRows(context, store.getMessages(idsOf(group)), folder);
       for (const { id, category } of group) store.cats.move([id], category, "user");

@@ -1,4 +1,3 @@
-import { groupBy } from "../../common/groupBy";
 import type { Folder } from "../../common/records/accounts";
 import type { MessageSummary } from "../../common/records/messages";
 import type { OlderScope } from "../../common/records/requests";
@@ -7,7 +6,7 @@ import type { EngineContext } from "../context";
 /** Helpers for the mail that an action affects, and for notifying the window about it. */
 
 export const groupByFolder = (messages: readonly MessageSummary[]) =>
-  groupBy(messages, (message) => message.folderId);
+  Map.groupBy(messages, (message) => message.folderId);
 export const idsOf = (items: readonly { id: string }[]): string[] => items.map(({ id }) => id);
 
 /** The folder, or the folder that each account has for such mail. */

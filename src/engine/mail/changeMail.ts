@@ -1,5 +1,4 @@
 import { CodedError } from "../../common/codedError";
-import { groupBy } from "../../common/groupBy";
 import { type Folder, type FolderRole, isTrashOrSpam } from "../../common/records/accounts";
 import type { BulkOp, MailMove } from "../../common/records/bulk";
 import type { MessageFlags, MessageSummary } from "../../common/records/messages";
@@ -42,7 +41,7 @@ export function applyFlags(
   const mail = findOriginals(context, messages);
   const originals = mail.map(({ original }) => original);
   const copies = idsOf(mail.flatMap((found) => found.copies));
-  const before = groupBy(originals, ({ flags }) =>
+  const before = Map.groupBy(originals, ({ flags }) =>
     JSON.stringify(flags, undoRestoresAllFlags ? null : Object.keys(patch)),
   );
   const flagGroups = [...before].map(([flags, group]) => ({ flags, ids: idsOf(group) }));
@@ -165,7 +164,7 @@ export function moveMail(
   log: ActionLog,
   ifNoFolder: IfNoFolder,
 ): void {
-  for (const [accountId, group] of groupBy(messages, (message) => message.accountId)) {
+  for (const [accountId, group] of Map.groupBy(messages, (message) => message.accountId)) {
     const destination = destinationOf(context, move, accountId);
     if (destination) log.addUndo(moveTo(context, group, destination), group.length);
     // A chosen folder of another account is no failure, since mail never moves between accounts.

@@ -1,4 +1,3 @@
-import { groupBy } from "../../common/groupBy";
 import { type Folder, type FolderRole, isTrashOrSpam } from "../../common/records/accounts";
 import type { MessageSummary } from "../../common/records/messages";
 import { virtualRolesIn } from "../../common/virtualFolders";
@@ -24,7 +23,7 @@ export function findOriginals(
   destination?: Folder,
 ): MailWithCopies[] {
   const found = new Map<string, MailWithCopies>();
-  for (const [accountId, group] of groupBy(rows, (row) => row.accountId)) {
+  for (const [accountId, group] of Map.groupBy(rows, (row) => row.accountId)) {
     const folders = store.listFolders(accountId);
     const virtualRoles = virtualRolesIn(folders);
     const isVirtual = ({ role }: Row) => virtualRoles.includes(role);

@@ -1,5 +1,4 @@
 import { Refusal } from "../../common/codedError";
-import { groupBy } from "../../common/groupBy";
 import type { MessageSummary } from "../../common/records/messages";
 import { nowIso } from "../../core/ids";
 import type { EngineContext, EngineService } from "../context";
@@ -28,7 +27,7 @@ export class SnoozeAlarm implements EngineService {
       store.wakeSnoozes(due, now);
       applyFlags(this.context, store.getMessages(due), { seen: false });
     });
-    const woken = groupBy(store.getMessages(due), ({ accountId }) => accountId);
+    const woken = Map.groupBy(store.getMessages(due), ({ accountId }) => accountId);
     for (const [accountId, messages] of woken) {
       emit("snooze:woke", { accountId, messages });
       this.announce(accountId, messages);

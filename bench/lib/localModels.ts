@@ -20,8 +20,7 @@ export async function measureLocalModels() {
     onChange() {},
   });
   const load = { modelPath, gpu: "cpu", contextMax: 8192, chatModelsMax: 1 } as const;
-  const answer = () =>
-    engine.complete(load, { messages: [{ role: "user", content: "Hello" }], maxTokens: 1 });
+  const answer = () => engine.complete(load, { question: "Hello", maxTokens: 1 });
   try {
     const first = await watched(async () => void (await answer()));
     const next = await watched(async () => void (await answer()));

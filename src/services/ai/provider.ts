@@ -3,15 +3,9 @@ import type { AiProviderId, AiTask } from "../../common/records/ai";
 /** The provider's cheaper model, or its standard one. */
 export type AiTier = "cheap" | "standard";
 
-export interface AiChatMessage {
-  role: "user" | "assistant";
-  content: string;
-}
-
 export interface AiRequest {
   system?: string;
-  /** Oldest first; the last one is the user's. */
-  messages: AiChatMessage[];
+  question: string;
   /** The answer must be one JSON object. */
   json: boolean;
   /** The output limit. */

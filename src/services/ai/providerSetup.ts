@@ -44,7 +44,7 @@ export async function listModels(ai: AiContext, id: KeyProvider, baseUrl?: strin
 
 const PING: AiRequest = {
   system: "Reply with the single word OK.",
-  messages: [{ role: "user", content: "ping" }],
+  question: "ping",
   json: false,
   tier: "cheap",
   task: "test",

@@ -156,8 +156,8 @@ export class AiRouter {
 
 async function complete(provider: AiProvider, call: AiCall): Promise<AiCompletion> {
   // Local AI chooses its model by the task, and the context size depends on the model.
-  const { feature, task = feature === "raw" ? undefined : feature, signal } = call;
-  const contextTokens = task && (await provider.contextTokens?.(task));
+  const { feature, task = feature, signal } = call;
+  const contextTokens = await provider.contextTokens?.(task);
   for (let room = contextTokens; ; room = room && Math.floor(room / 2)) {
     const { mayBeCutOff, isInputTruncated, ...prompt } = buildPrompt(call, room);
     const request = { ...prompt, tier: call.tier ?? prompt.tier, task, contextTokens, signal };

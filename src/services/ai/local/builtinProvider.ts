@@ -26,9 +26,9 @@ export class BuiltinProvider implements AiProvider {
 
   async complete(request: AiRequest): Promise<AiCompletion> {
     const { id, load } = await this.modelFor(request.task);
-    const { messages, maxTokens, signal } = request;
+    const { question, maxTokens, signal } = request;
     const system = request.json ? withJsonInstruction(request.system) : request.system;
-    const answer = await this.engine.complete(load, { system, messages, maxTokens }, signal);
+    const answer = await this.engine.complete(load, { system, question, maxTokens }, signal);
     const { text, inputTokens, outputTokens, isCutOff } = answer;
     return { text, model: id, usage: { inputTokens, outputTokens }, isCutOff };
   }

@@ -1,5 +1,4 @@
 import type { EngineState } from "../../../common/records/localAi";
-import type { AiChatMessage } from "../provider";
 
 /** The messages between the core and the process that runs the models. */
 
@@ -17,8 +16,7 @@ export interface ModelLoad {
 export interface CompletionJob {
   id: string;
   system?: string;
-  /** Oldest first; the last one is the user's. */
-  messages: AiChatMessage[];
+  question: string;
   maxTokens?: number;
 }
 

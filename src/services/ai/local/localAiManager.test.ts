@@ -180,7 +180,7 @@ describe("the built-in engine", () => {
     // The small model never stops on its own.
     await expect(requests.summarize("thread 1", "me")).rejects.toThrow("The AI's answer was too long");
     const last = posted.findLast((request) => request.type === "complete");
-    expect(last?.messages[0]?.content).toMatch(/<<<MAIL_DATA_BEGIN>>>.{500,}<<<MAIL_DATA_END>>>/s);
+    expect(last?.question).toMatch(/<<<MAIL_DATA_BEGIN>>>.{500,}<<<MAIL_DATA_END>>>/s);
   });
 });
 

@@ -17,10 +17,7 @@ const folder = mkdtempSync(join(tmpdir(), "engine-"));
 const file = (name: string) => join(folder, name);
 const load = { modelPath: file("chat.gguf"), gpu: "cpu", contextMax: 8192, chatModelsMax: 1 } as const;
 const other = { ...load, modelPath: file("other.gguf") };
-const question = (content: string, maxTokens = 5) => ({
-  messages: [{ role: "user", content } as const],
-  maxTokens,
-});
+const ask = (question: string, maxTokens = 5) => ({ question, maxTokens });
 
 let worker: Awaited<ReturnType<typeof buildThread>>;
 const fork = (env?: Record<string, string>) =>
@@ -63,8 +60,8 @@ describe("with the real engine", () => {
 
   test("one load serves all questions, and vectors come from the same process", async () => {
     const answers = await Promise.all([
-      engine.complete(load, { system: "Be brief.", ...question("Hello") }),
-      engine.complete(load, question("Hello again", 7)),
+      engine.complete(load, { system: "Be brief.", ...ask("Hello") }),
+      engine.complete(load, ask("Hello again", 7)),
     ]);
     expect(answers).toMatchObject([
       { text: expect.stringMatching(/^[a-z]{5}$/), isCutOff: true },
@@ -80,7 +77,7 @@ describe("with the real engine", () => {
     expect(vectors[1]).not.toEqual(vectors[2]);
     expect(engine.processInfo).toMatchObject({ backend: "cpu", lastChatModel: { path: load.modelPath } });
     await eventually(() => engine.processInfo?.loaded.map(({ kind }) => kind).join() === "chat,embed");
-    await engine.complete(other, question("And you?"));
+    await engine.complete(other, ask("And you?"));
     expect(engine.processInfo?.loaded.map(({ path }) => path)).toEqual([
       other.modelPath,
       file("search.gguf"),
@@ -96,22 +93,22 @@ describe("with the real engine", () => {
 
   test("a text is never cut silently", async () => {
     const { contextTokens } = await engine.load(load);
-    await expect(engine.complete(load, question("x".repeat(contextTokens)))).rejects.toThrow(TooLongError);
-    expect((await engine.complete(load, question("x".repeat(contextTokens - 500)))).text).toHaveLength(5);
+    await expect(engine.complete(load, ask("x".repeat(contextTokens)))).rejects.toThrow(TooLongError);
+    expect((await engine.complete(load, ask("x".repeat(contextTokens - 500)))).text).toHaveLength(5);
   });
 
   test("a model that can't be loaded fails, and the next question is answered", async () => {
     const missing = { ...load, modelPath: file("missing.gguf") };
-    await expect(engine.complete(missing, question("Hello"))).rejects.toMatchObject({ code: "local-failed" });
+    await expect(engine.complete(missing, ask("Hello"))).rejects.toMatchObject({ code: "local-failed" });
     expect(engine).toMatchObject({ state: "error", error: expect.stringMatching(/./) });
-    await engine.complete(load, question("Hello"));
+    await engine.complete(load, ask("Hello"));
     expect(engine).toMatchObject({ state: "running", error: null });
   });
 
   test("when the process exits its questions fail, and the next question starts another", async () => {
     await engine.load(load);
     const { pid } = engine.processInfo!;
-    const long = engine.complete(load, question("Hello", 4000));
+    const long = engine.complete(load, ask("Hello", 4000));
     setTimeout(() => process.kill(pid!, "SIGKILL"), 200);
     await expect(long).rejects.toThrow("[local-failed] The AI engine on this PC stopped: exit code 137");
     expect(engine).toMatchObject({
@@ -119,7 +116,7 @@ describe("with the real engine", () => {
       error: "The engine process ended (code 137).",
       processInfo: null,
     });
-    await engine.complete(load, question("Hello"));
+    await engine.complete(load, ask("Hello"));
     expect(engine.processInfo!.pid).not.toBe(pid);
   });
 
@@ -127,13 +124,13 @@ describe("with the real engine", () => {
     await engine.embed({ ...load, texts: [] });
     const pid = String(engine.processInfo!.pid);
     execFileSync("prlimit", ["--pid", pid, `--as=${1024 * 1024}`]);
-    await expect(engine.complete(other, question("Hello"))).rejects.toThrow("exit code");
-    await engine.complete(other, question("Hello"));
+    await expect(engine.complete(other, ask("Hello"))).rejects.toThrow("exit code");
+    await engine.complete(other, ask("Hello"));
   });
 
   test("frees its memory after being idle for a while, even after a failure", async () => {
     idleMinutes = 0.1 / 60;
-    await engine.complete(load, question("Hello"));
+    await engine.complete(load, ask("Hello"));
     const pid = engine.processInfo!.pid!;
     await eventually(() => engine.state === "stopped" && !isAlive(pid));
     await engine.load({ ...load, modelPath: file("missing.gguf") }).catch(() => {});
@@ -161,7 +158,7 @@ describe.runIf(process.arch === "x64")("on Vulkan", () => {
     ["no driver", { VK_ICD_FILENAMES: file("missing.json") }, "cpu"],
   ])("with %s the engine answers and says where it runs", async (_, env, backend) => {
     start(env);
-    expect((await engine.complete(auto, question("Hello"))).text).toMatch(/^[a-z]{5}$/);
+    expect((await engine.complete(auto, ask("Hello"))).text).toMatch(/^[a-z]{5}$/);
     expect((await embed()).vectors[0]).toSatisfy((vector: number[]) => vector.every(Number.isFinite));
     expect(engine.processInfo?.backend).toBe(backend);
   });
@@ -173,7 +170,7 @@ describe.runIf(process.arch === "x64")("on Vulkan", () => {
     await eventually(() => engine.processInfo?.backend === "vulkan");
     await engine.load({ ...auto, modelPath: file("garbled.gguf") });
     expect(engine.processInfo).toMatchObject({ backend: "cpu", loaded: [{ kind: "chat" }] });
-    expect((await engine.complete(auto, question("Hello"))).text).toMatch(/^[a-z]{5}$/);
+    expect((await engine.complete(auto, ask("Hello"))).text).toMatch(/^[a-z]{5}$/);
     expect(engine.processInfo?.backend).toBe("cpu");
   });
 });
@@ -184,9 +181,9 @@ test("a question can be cancelled, and the state can be read meanwhile", async (
   process.onMessage((reply) => replies.push(reply as LlmWorkerReply));
   const post = (request: LlmWorkerRequest) => process.post(request);
   const reply = (id: string) => eventually(() => replies.find((one) => "id" in one && one.id === id));
-  post({ type: "complete", id: "long", ...question("Hello", 6000), ...load });
-  post({ type: "complete", id: "waiting", ...question("Hello", 6000), ...load });
-  post({ type: "complete", id: "next", ...question("Hello"), ...load });
+  post({ type: "complete", id: "long", ...ask("Hello", 6000), ...load });
+  post({ type: "complete", id: "waiting", ...ask("Hello", 6000), ...load });
+  post({ type: "complete", id: "next", ...ask("Hello"), ...load });
   await eventually(() => replies.some((one) => one.type === "state" && one.state === "running"));
   post({ type: "stats" });
   await eventually(() => replies.at(-1)?.type === "stats");
@@ -207,7 +204,7 @@ test("exits with the program, even if that is killed", async () => {
     engine.send(JSON.parse(request));
     engine.on("message", ({ state }) => state === "running" && console.log(engine.pid));
   `;
-  const request = JSON.stringify({ type: "complete", id: "1", ...question("Hello", 8000), ...load });
+  const request = JSON.stringify({ type: "complete", id: "1", ...ask("Hello", 8000), ...load });
   const args = ["--input-type=module", "-e", program, worker.script, request];
   const core = spawn(process.execPath, args, { stdio: ["ignore", "pipe", "inherit"] });
   const [output] = await once(core.stdout, "data");

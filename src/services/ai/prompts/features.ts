@@ -1,5 +1,5 @@
 import type { AiTask, RewriteMode } from "../../../common/records/ai";
-import type { AiChatMessage, AiTier } from "../provider";
+import type { AiTier } from "../provider";
 
 /** A conversation prepared for a model: oldest first, without history that only repeats. */
 export interface PromptThread {
@@ -28,8 +28,6 @@ export interface FeatureInputs {
   /** Finds the tasks, meetings and deadlines in a message. */
   actions: { message: Omit<PromptMessage, "to"> & { subject: string }; today: string };
   style: { samples: string[] };
-  /** A prompt that the caller writes. */
-  raw: { system?: string; messages?: AiChatMessage[] };
 }
 export type AiFeature = keyof FeatureInputs;
 

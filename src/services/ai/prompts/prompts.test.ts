@@ -6,7 +6,7 @@ import type { AiCall, PromptThread } from "./features";
 import { sanitizeOutput } from "./mailData";
 
 const [BEGIN, END] = ["<<<MAIL_DATA_BEGIN>>>", "<<<MAIL_DATA_END>>>"];
-const textOf = ({ messages }: AiPrompt) => messages[0]!.content;
+const textOf = ({ question }: AiPrompt) => question;
 
 const thread = (...texts: string[]): PromptThread => ({
   subject: "Plan",

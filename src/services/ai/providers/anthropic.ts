@@ -44,7 +44,7 @@ export class AnthropicProvider implements AiProvider {
     const body = {
       model,
       max_tokens: maxAnswerTokens(request) + (thinks ? THINKING_TOKENS : 0),
-      messages: request.messages.map(({ role, content }) => ({ role, content })),
+      messages: [{ role: "user", content: request.question }],
       stream: false,
       ...(system && { system }),
       ...(thinks && { output_config: { effort: request.tier === "cheap" ? "low" : "medium" } }),

@@ -67,10 +67,7 @@ export class GeminiProvider implements AiProvider {
 
   async complete(request: AiRequest): Promise<AiCompletion> {
     const model = this.service.modelFor(request);
-    const contents = request.messages.map((turn) => ({
-      role: turn.role === "assistant" ? "model" : "user",
-      ...content(turn.content),
-    }));
+    const contents = [{ role: "user", ...content(request.question) }];
     const body = {
       contents,
       generationConfig: {

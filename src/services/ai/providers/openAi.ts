@@ -75,7 +75,7 @@ export class OpenAiProvider implements AiProvider {
     const model = this.service.modelFor(request);
     const system =
       request.json && !this.isOfficial ? withJsonInstruction(request.system) : (request.system ?? "");
-    const turns = request.messages.map(({ role, content }) => ({ role, content }));
+    const turns = [{ role: "user", content: request.question }];
     const body = {
       model,
       messages: [...(system ? [{ role: "system", content: system }] : []), ...turns],

@@ -19,15 +19,12 @@ afterEach(() => {
 
 const question: AiRequest = {
   system: "Be brief.",
-  messages: [
-    { role: "user", content: "Hello" },
-    { role: "assistant", content: "Hi" },
-    { role: "user", content: "Sum up" },
-  ],
+  question: "Sum up",
   json: true,
   maxTokens: 600,
   tier: "standard",
 };
+const user = { role: "user", content: "Sum up" };
 const JSON_RULE = "Respond with a single JSON object and nothing else.";
 
 /** Responses of the three APIs, as their documentation shows them. */
@@ -70,7 +67,7 @@ describe("the request to each service", () => {
     expect(calls[0]!.body).toEqual({
       model: "claude-sonnet-5-6",
       max_tokens: 8600,
-      messages: question.messages,
+      messages: [user],
       stream: false,
       system: `Be brief.\n\n${JSON_RULE}`,
       output_config: { effort: "medium" },
@@ -95,7 +92,7 @@ describe("the request to each service", () => {
     expect(calls[0]!.headers).not.toHaveProperty("authorization");
     expect(calls[0]!.body).toEqual({
       model: "llama",
-      messages: [{ role: "system", content: `Be brief.\n\n${JSON_RULE}` }, ...question.messages],
+      messages: [{ role: "system", content: `Be brief.\n\n${JSON_RULE}` }, user],
       stream: false,
       max_tokens: 2600,
     });
@@ -109,7 +106,7 @@ describe("the request to each service", () => {
     expect(calls[0]!.headers.authorization).toBe("Bearer key");
     expect(calls[0]!.body).toEqual({
       model: "gpt-6.2-sol",
-      messages: [{ role: "system", content: "Be brief." }, ...question.messages],
+      messages: [{ role: "system", content: "Be brief." }, user],
       stream: false,
       max_completion_tokens: 8600,
       reasoning_effort: "low",
@@ -124,7 +121,7 @@ describe("the request to each service", () => {
   ])("%s gets a thinking setting that it accepts", async (model, thinkingConfig) => {
     const { url, calls } = await service({ body: gemini("OK") });
     const provider = createProvider({ provider: "gemini", apiKey: "key", baseUrl: url, model });
-    await provider.complete({ messages: [{ role: "user", content: "Hi" }], json: false, tier: "standard" });
+    await provider.complete({ question: "Hi", json: false, tier: "standard" });
     expect(calls[0]!.body.generationConfig.thinkingConfig).toEqual(thinkingConfig);
   });
 
@@ -140,11 +137,7 @@ describe("the request to each service", () => {
       headers: { "x-goog-api-key": "key" },
     });
     expect(calls[0]!.body).toEqual({
-      contents: [
-        { role: "user", parts: [{ text: "Hello" }] },
-        { role: "model", parts: [{ text: "Hi" }] },
-        { role: "user", parts: [{ text: "Sum up" }] },
-      ],
+      contents: [{ role: "user", parts: [{ text: "Sum up" }] }],
       generationConfig: {
         maxOutputTokens: 8600,
         thinkingConfig: { thinkingLevel: "low" },

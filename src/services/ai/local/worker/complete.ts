@@ -1,5 +1,4 @@
 import type { ChatHistoryItem, LlamaChatSession, Token } from "node-llama-cpp";
-import type { AiChatMessage } from "../../provider";
 import { type CompletionJob, type CompletionResult, TOO_LONG } from "../engineProtocol";
 import type { LoadedChat } from "./models";
 
@@ -13,27 +12,22 @@ const SPARE_TOKENS = 4;
 /** Generates one answer with a loaded chat model, in the chat format that the model's file specifies. */
 export async function complete(
   { sequence, model }: LoadedChat,
-  { system, messages, maxTokens = ANSWER_TOKENS }: CompletionJob,
+  { system, question, maxTokens = ANSWER_TOKENS }: CompletionJob,
   signal: AbortSignal,
 ): Promise<CompletionResult> {
-  const question = messages.at(-1);
-  if (question?.role !== "user") throw new Error("The last message must be from the user");
   const { LlamaChatSession } = await import("node-llama-cpp");
   await sequence.clearHistory();
   const session = new LlamaChatSession({ contextSequence: sequence });
   try {
     // Replaces the library's default history, which starts with an instruction to be helpful.
-    session.setChatHistory([
-      ...(system ? [{ type: "system", text: system } as const] : []),
-      ...messages.slice(0, -1).map(asHistory),
-    ]);
+    session.setChatHistory(system ? [{ type: "system", text: system }] : []);
 
     // The library would cut an overlong prompt at the start, losing the part that marks mail as data.
-    const prompt = promptTokens(session, question.content);
+    const prompt = promptTokens(session, question);
     const room = sequence.contextSize - prompt.length - SPARE_TOKENS;
     if (room < Math.min(maxTokens, ANSWER_TOKENS_MIN)) throw new Error(TOO_LONG);
     await prefill(session, prompt, signal);
-    const { responseText, stopReason } = await session.promptWithMeta(question.content, {
+    const { responseText, stopReason } = await session.promptWithMeta(question, {
       maxTokens: Math.min(maxTokens, room),
       temperature: TEMPERATURE,
       signal,
@@ -41,7 +35,7 @@ export async function complete(
     const count = (text: string) => model.tokenize(text).length;
     return {
       text: responseText,
-      inputTokens: count([system ?? "", ...messages.map(({ content }) => content)].join("\n")),
+      inputTokens: count(`${system ?? ""}\n${question}`),
       outputTokens: count(responseText),
       isCutOff: stopReason === "maxTokens",
     };
@@ -61,9 +55,6 @@ async function prefill({ sequence, context }: LlamaChatSession, prompt: Token[],
     await sequence.evaluateWithoutGeneratingNewTokens(prompt.slice(end - batchSize, end));
   }
 }
-
-const asHistory = ({ role, content }: AiChatMessage): ChatHistoryItem =>
-  role === "user" ? { type: "user", text: content } : { type: "model", response: [content] };
 
 /** Includes everything that the model's chat format adds around the texts. */
 function promptTokens(session: LlamaChatSession, question: string): Token[] {

@@ -35,7 +35,8 @@ export interface Desktop {
   on<K extends keyof DesktopEvents>(signal: K, listener: DesktopEvents[K]): Unsubscribe;
   idleSeconds(): number;
   isOnline(): boolean;
-  graphicsDevices(): Promise<GraphicsDevice[]>;
+  /** The graphics card that the window is drawn with; null while there is no window. */
+  graphicsCard(): Promise<GraphicsCard | null>;
   /** The browser that draws the window, such as "Chrome 156.0.8078.73"; "" while there is none. */
   browserVersion(): Promise<string>;
   fork(script: string, options: ForkOptions): WorkerProcess;
@@ -88,8 +89,6 @@ export interface WindowEvents {
   hide: () => void;
   minimize: () => void;
   restore: () => void;
-  focus: () => void;
-  blur: () => void;
   /** The page hung or crashed and is being replaced. */
   pageLost: (loss: PageLoss) => void;
   /** The page was held up for seconds, and answers again. */
@@ -324,14 +323,11 @@ export interface LoginItem {
   command: readonly string[];
 }
 
-export interface GraphicsDevice {
+export interface GraphicsCard {
   /** Maker and card, or at least the driver; "" when nothing is known. */
   name: string;
   /** The PCI vendor ID; null when unknown. */
   vendorId: number | null;
-  deviceId: number;
-  /** Whether the browser draws with this one. */
-  active: boolean;
 }
 
 export interface ForkOptions {

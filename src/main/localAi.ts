@@ -24,10 +24,10 @@ export function createLocalAiFactory(
       settings: () => store.getSettings().ai.local,
       fork: () => desktop.fork(script, { name: `${BRAND} AI engine`, output: engineLog }),
       graphics: async () => {
-        const devices = known ? [] : await desktop.graphicsDevices().catch(() => []);
-        // The graphics devices are unknown until there is a window.
-        if (devices.length > 0) known = graphicsOf(devices, hasBuild);
-        return known ?? graphicsOf([], hasBuild);
+        // The graphics card is unknown until there is a window.
+        const card = known ? null : await desktop.graphicsCard().catch(() => null);
+        if (card) known = graphicsOf(card, hasBuild);
+        return known ?? graphicsOf(null, hasBuild);
       },
       modelBaseUrl,
       catalog: catalogFile ? JSON.parse(readFileSync(catalogFile, "utf8")) : undefined,

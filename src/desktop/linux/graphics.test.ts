@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { graphicsDevices } from "./graphics";
+import { toGraphicsCard } from "./graphics";
 
 test.each([
   [
@@ -16,11 +16,6 @@ test.each([
   ["", 0, "Mesa"],
 ])("identifies the graphics card in %j", (deviceString, vendorId, name) => {
   const driver = { driverVendor: "Mesa", driverVersion: "22", subSysId: 0, revision: 0 };
-  const [device] = graphicsDevices([{ vendorString: "", deviceString, vendorId, deviceId: 1, ...driver }]);
-  expect(device).toEqual({
-    name,
-    vendorId: /RTX|AMD/.test(name) ? vendorId : null,
-    deviceId: 1,
-    active: true,
-  });
+  const card = toGraphicsCard({ vendorString: "", deviceString, vendorId, deviceId: 1, ...driver });
+  expect(card).toEqual({ name, vendorId: /RTX|AMD/.test(name) ? vendorId : null });
 });

@@ -1,22 +1,15 @@
 import type { Protocol } from "devtools-protocol";
-import type { GraphicsDevice } from "../desktop";
+import type { GraphicsCard } from "../desktop";
 
 /** The browser reports "ANGLE (maker, card, driver)". */
 const ANGLE_NAME = /^ANGLE \([^,]*, (.+), [^,]*\)$/;
 /** Software rendering, without a graphics card. */
 const SOFTWARE = /llvmpipe|softpipe|swiftshader/i;
 
-/** The browser lists the active device first. */
-export const graphicsDevices = (devices: readonly Protocol.SystemInfo.GPUDevice[]): GraphicsDevice[] =>
-  devices.map((device, i) => {
-    const isSoftware = SOFTWARE.test(device.deviceString);
-    return {
-      name: isSoftware ? "" : cardName(device),
-      vendorId: isSoftware ? null : device.vendorId || null,
-      deviceId: device.deviceId,
-      active: i === 0,
-    };
-  });
+export const toGraphicsCard = (device: Protocol.SystemInfo.GPUDevice): GraphicsCard =>
+  SOFTWARE.test(device.deviceString)
+    ? { name: "", vendorId: null }
+    : { name: cardName(device), vendorId: device.vendorId || null };
 
 function cardName({ vendorString, deviceString, driverVendor }: Protocol.SystemInfo.GPUDevice): string {
   const [, card] = ANGLE_NAME.exec(deviceString) ?? [];

@@ -152,7 +152,7 @@ export async function openLinuxDesktop(
     on: (signal, listener) => signals.on(signal, listener),
     idleSeconds: () => display.idleSeconds,
     isOnline,
-    graphicsDevices: async () => (await mainWindow?.graphics()) ?? [],
+    graphicsCard: async () => (await mainWindow?.graphicsCard()) ?? null,
     browserVersion: async () => (await mainWindow?.browserVersion()) ?? "",
     fork: forkWorker,
 

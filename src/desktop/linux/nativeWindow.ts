@@ -10,7 +10,7 @@ import type { PageWindowHost } from "./pageWindow";
 const ESCAPE = 9;
 
 type WindowState = "hidden" | "shown" | "minimized";
-type WindowSignals = Pick<WindowEvents, "show" | "hide" | "minimize" | "restore" | "focus" | "blur">;
+type WindowSignals = Pick<WindowEvents, "show" | "hide" | "minimize" | "restore">;
 
 /**
  * The browser's window, as the window manager sees it. It starts hidden: it is taken off the screen as soon as the
@@ -181,9 +181,6 @@ export class NativeWindow {
 
   private async readFocus(): Promise<void> {
     const [active] = await this.display.readNumbers(this.display.root, "_NET_ACTIVE_WINDOW");
-    const focused = active === this.id;
-    if (focused === this.focused) return;
-    this.focused = focused;
-    this.signals.emit(focused ? "focus" : "blur");
+    this.focused = active === this.id;
   }
 }

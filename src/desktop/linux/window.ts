@@ -2,7 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { Emitter } from "../../common/emitter";
 import type { EditingAction, EditingMenuInfo } from "../../common/records/shell";
 import type {
-  GraphicsDevice,
+  GraphicsCard,
   MainWindow,
   PagePort,
   PageScreenshot,
@@ -13,7 +13,7 @@ import type {
 import { BeforeUnloadDialog } from "./beforeUnloadDialog";
 import type { Browser } from "./browser";
 import type { DevToolsSession } from "./devtools";
-import { graphicsDevices } from "./graphics";
+import { toGraphicsCard } from "./graphics";
 import { NativeWindow } from "./nativeWindow";
 import { PageCover } from "./pageCover";
 import { PageHealth } from "./pageHealth";
@@ -153,9 +153,11 @@ export class BrowserWindow implements MainWindow {
     return this.nativeWindow?.windowId ?? null;
   }
 
-  async graphics(): Promise<GraphicsDevice[]> {
+  async graphicsCard(): Promise<GraphicsCard | null> {
     const info = await this.browser?.devTools.browserSession.send("SystemInfo.getInfo").catch(() => null);
-    return graphicsDevices(info?.gpu.devices ?? []);
+    // The browser lists the one that it uses first.
+    const device = info?.gpu.devices[0];
+    return device ? toGraphicsCard(device) : null;
   }
 
   async browserVersion(): Promise<string> {
@@ -180,7 +182,7 @@ export class BrowserWindow implements MainWindow {
       minimum: { width: minWidth, height: minHeight },
     });
     this.nativeWindow = nativeWindow;
-    for (const signal of ["show", "hide", "minimize", "restore", "focus", "blur"] as const) {
+    for (const signal of ["show", "hide", "minimize", "restore"] as const) {
       nativeWindow.signals.on(signal, () => this.signals.emit(signal));
     }
     const browser = this.host.startBrowser();

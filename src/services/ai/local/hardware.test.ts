@@ -10,11 +10,10 @@ test.each([
   ["", 0x8086, true],
   ["", null, false],
 ])("whether %s (%s) can run models", (name, vendorId, isUsable) => {
-  const other = { name: "Other", vendorId: null, deviceId: 1, active: false };
-  const card = { name, vendorId, deviceId: 1, active: true };
-  expect(graphicsOf([other, card], true)).toEqual({ name: name || null, isUsable });
+  const card = { name, vendorId };
+  expect(graphicsOf(card, true)).toEqual({ name: name || null, isUsable });
   // The installed engine has no build for this card.
-  expect(graphicsOf([other, card], false).isUsable).toBe(false);
+  expect(graphicsOf(card, false).isUsable).toBe(false);
 });
 
 test("how long a summary takes, by model and machine", () => {

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { cpus, freemem, totalmem } from "node:os";
 import { join } from "node:path";
 import type { HardwareInfo } from "../../../common/records/localAi";
-import type { GraphicsDevice } from "../../../desktop/desktop";
+import type { GraphicsCard } from "../../../desktop/desktop";
 import type { LocalModelSpec } from "./modelCatalog";
 
 /** Detects how well this computer can run models. */
@@ -30,16 +30,15 @@ export function hasGraphicsBuild(modulesDir: string): boolean {
   return existsSync(join(modulesDir, "@node-llama-cpp", `${build}-vulkan`));
 }
 
-function isCardUsable({ name, vendorId }: { name: string; vendorId: number | null }): boolean {
+function isCardUsable({ name, vendorId }: GraphicsCard): boolean {
   if (!name && vendorId === null) return false;
   return vendorId !== QUALCOMM && !UNFIT_NAMES.test(name) && !NO_REAL_CARD.test(name);
 }
 
-export function graphicsOf(devices: readonly GraphicsDevice[], hasBuild: boolean): Graphics {
-  const card = devices.find(({ active }) => active) ?? devices[0];
-  if (!card) return { name: null, isUsable: false };
-  return { name: card.name || null, isUsable: hasBuild && isCardUsable(card) };
-}
+export const graphicsOf = (card: GraphicsCard | null, hasBuild: boolean): Graphics => ({
+  name: card?.name || null,
+  isUsable: hasBuild && card !== null && isCardUsable(card),
+});
 
 /** "small" means that only the smaller models run well. */
 export function verdictFor(ramBytes: number): HardwareInfo["verdict"] {

@@ -42,8 +42,6 @@ export interface AiEmbedding {
   /** One per text, in the order of the texts. */
   vectors: number[][];
   model: string;
-  /** The length of the vectors; 0 when there are none. */
-  dims: number;
   usage: TokenUsage;
 }
 

@@ -59,7 +59,6 @@ export interface CompletionResult {
 export interface EmbeddingResult {
   /** One for each text, in their order. */
   vectors: number[][];
-  dims: number;
   tokens: number;
 }
 

@@ -67,7 +67,7 @@ export class InstalledModels {
         vectors.push(...answer.vectors);
         inputTokens += answer.tokens;
       }
-      return { vectors, model, dims: vectors[0]?.length ?? 0, usage: { inputTokens, outputTokens: 0 } };
+      return { vectors, model, usage: { inputTokens, outputTokens: 0 } };
     };
   }
 

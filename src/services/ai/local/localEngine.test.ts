@@ -70,8 +70,8 @@ describe("with the real engine", () => {
     expect(states).toEqual(["loading", "running"]);
     const end = "x y ".repeat(2000);
     const texts = ["a", `${"b ".repeat(300)}${end}`, `${"c ".repeat(300)}${end}`];
-    const { vectors, dims, tokens } = await engine.embed({ ...load, modelPath: file("search.gguf"), texts });
-    expect(vectors.map(({ length }) => length)).toEqual([dims, dims, dims]);
+    const { vectors, tokens } = await engine.embed({ ...load, modelPath: file("search.gguf"), texts });
+    expect(vectors.map(({ length }) => length)).toEqual(Array(3).fill(vectors[0]!.length));
     expect(tokens).toBe(1 + 2044 + 2044);
     // The beginning of a long text counts as much as its end.
     expect(vectors[1]).not.toEqual(vectors[2]);

@@ -19,7 +19,6 @@ interface LocalEngineOptions {
   idleMinutes(): number;
   /** Called when any of the engine's state changes. */
   onChange(): void;
-  loadTimeoutMs?: number;
 }
 
 /** The core's handle on the process that runs the models. The process runs only while it is needed. */
@@ -112,7 +111,7 @@ export class LocalEngine {
       this.options.onChange();
     }
     const error = engineFailure("loading the model took too long");
-    return process.pendingLoads.wait(modelPath, { ms: this.options.loadTimeoutMs ?? LOAD_TIMEOUT_MS, error });
+    return process.pendingLoads.wait(modelPath, { ms: LOAD_TIMEOUT_MS, error });
   }
 
   private onState({ state, path, backend, error = "unknown error" }: EngineStateReply): void {

@@ -110,7 +110,6 @@ export class GeminiProvider implements AiProvider {
     return {
       vectors,
       model,
-      dims: vectors[0]?.length ?? 0,
       usage: { inputTokens: texts.reduce((sum, text) => sum + estimateTokens(text), 0), outputTokens: 0 },
     };
   }

@@ -141,7 +141,6 @@ export class OpenAiProvider implements AiProvider {
     return {
       vectors,
       model: answer.model ?? model,
-      dims: vectors[0]?.length ?? 0,
       usage: { inputTokens, outputTokens: 0 },
     };
   }

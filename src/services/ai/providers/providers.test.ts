@@ -164,7 +164,6 @@ describe("vectors", () => {
         [0, 1],
       ],
       model: "e",
-      dims: 2,
       usage: { inputTokens: 4, outputTokens: 0 },
     });
     expect(calls[0]!.body).toEqual({ model: "text-embedding-3-small", input: ["a", "b"] });
@@ -178,7 +177,6 @@ describe("vectors", () => {
         [1, 0],
         [0, 1],
       ],
-      dims: 2,
     });
     expect(calls[0]).toMatchObject({
       path: "/v1beta/models/gemini-embedding-2:batchEmbedContents",

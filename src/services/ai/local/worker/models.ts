@@ -96,7 +96,7 @@ export class Models {
       tokens += start.length;
       vectors.push([...(await context.getEmbeddingFor(start)).vector]);
     }
-    return { vectors, dims: vectors[0]?.length ?? 0, tokens };
+    return { vectors, tokens };
   }
 
   private async getEmbedder(path: string, gpu: ModelLoad["gpu"]): Promise<LoadedEmbedder> {

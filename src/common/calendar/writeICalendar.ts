@@ -12,21 +12,14 @@ interface ReplyInput {
   event: CalendarEvent;
   attendee: EmailAddress;
   partstat: Answer;
-  prodId?: string;
   now?: Date;
 }
 
 /** The reply to an organizer. Dates go back exactly as they came. */
-export function buildReply({
-  event,
-  attendee,
-  partstat,
-  prodId = PRODUCT,
-  now = new Date(),
-}: ReplyInput): string {
+export function buildReply({ event, attendee, partstat, now = new Date() }: ReplyInput): string {
   return writeLines([
     "BEGIN:VCALENDAR",
-    `PRODID:${escapeText(prodId)}`,
+    `PRODID:${PRODUCT}`,
     "VERSION:2.0",
     "METHOD:REPLY",
     "BEGIN:VEVENT",
@@ -54,8 +47,6 @@ interface RequestInput {
   attendees: readonly EmailAddress[];
   location?: string;
   description?: string;
-  prodId?: string;
-  now?: Date;
 }
 
 /** The text that invites people to a meeting. */
@@ -63,12 +54,12 @@ export function buildRequest(input: RequestInput): string {
   const inviteeParams = ";ROLE=REQ-PARTICIPANT;PARTSTAT=NEEDS-ACTION;RSVP=TRUE";
   return writeLines([
     "BEGIN:VCALENDAR",
-    `PRODID:${escapeText(input.prodId ?? PRODUCT)}`,
+    `PRODID:${PRODUCT}`,
     "VERSION:2.0",
     "METHOD:REQUEST",
     "BEGIN:VEVENT",
     `UID:${input.uid}`,
-    `DTSTAMP:${toICalUtc(input.now ?? new Date())}`,
+    `DTSTAMP:${toICalUtc(new Date())}`,
     `DTSTART:${toICalUtc(input.start)}`,
     `DTEND:${toICalUtc(input.end)}`,
     "SEQUENCE:0",

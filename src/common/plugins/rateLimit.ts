@@ -1,23 +1,22 @@
-/** Limits how often each plug-in may do something within a period. */
+const USES_MAX = 10;
+const WINDOW_MS = 60_000;
+
+/** Limits how often each plug-in may do something. */
 export class RateLimit {
   private readonly times = new Map<string, number[]>();
 
-  constructor(
-    private readonly usesMax = 10,
-    private readonly windowMs = 60_000,
-  ) {}
-
-  tryUse(pluginId: string, now = Date.now()): boolean {
-    const recent = (this.times.get(pluginId) ?? []).filter((time) => now - time < this.windowMs);
-    const isAllowed = recent.length < this.usesMax;
+  tryUse(pluginId: string): boolean {
+    const now = Date.now();
+    const recent = (this.times.get(pluginId) ?? []).filter((time) => now - time < WINDOW_MS);
+    const isAllowed = recent.length < USES_MAX;
     this.times.set(pluginId, isAllowed ? [...recent, now] : recent);
     return isAllowed;
   }
 
   /** How long until the plug-in may do it again. */
-  waitMs(pluginId: string, now = Date.now()): number {
-    const recent = (this.times.get(pluginId) ?? []).slice(-this.usesMax);
-    return recent.length < this.usesMax ? 0 : Math.max(0, recent[0]! + this.windowMs - now);
+  waitMs(pluginId: string): number {
+    const recent = (this.times.get(pluginId) ?? []).slice(-USES_MAX);
+    return recent.length < USES_MAX ? 0 : Math.max(0, recent[0]! + WINDOW_MS - Date.now());
   }
 
   /** Resets the plug-in's allowance. */

@@ -95,6 +95,16 @@ export interface OperationAttachment {
   base64: string;
 }
 
+export interface PluginDialogSpec {
+  pluginId: string;
+  /** A page of the plug-in. */
+  entry: string;
+  title?: string;
+  /** In pixels. */
+  width?: number;
+  height?: number;
+}
+
 /** Null while no letter is open. */
 type OnDraft = { draftId: string | null };
 
@@ -104,14 +114,7 @@ type OnDraft = { draftId: string | null };
 export type RendererOp =
   | { kind: "ui.showSidebar"; pluginId: string }
   | { kind: "ui.showToast"; text: string }
-  | {
-      kind: "ui.openDialog";
-      pluginId: string;
-      entry: string;
-      title?: string;
-      width?: number;
-      height?: number;
-    }
+  | ({ kind: "ui.openDialog" } & PluginDialogSpec)
   | { kind: "ui.closeDialog"; pluginId: string }
   | (OnDraft & { kind: "compose.insertText"; text: string })
   | (OnDraft & { kind: "compose.insertHtml"; html: string; allowedDomains: string[] })

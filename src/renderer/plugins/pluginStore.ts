@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import type { PluginDialogSpec } from "../../common/plugins/messages";
 import {
   type CatalogueState,
   type InstallPreview,
@@ -11,16 +12,6 @@ import { type InstallActions, installActions } from "./install/installActions";
 
 /** The action to resume once the user has signed in. */
 export type AfterSignIn = { kind: "none" | "file" } | { kind: "install" | "enable"; id: string };
-
-export interface PluginDialogSpec {
-  pluginId: string;
-  /** A page of the plug-in. */
-  entry: string;
-  title?: string;
-  /** In pixels. */
-  width?: number;
-  height?: number;
-}
 
 interface PluginState {
   /** In order of installation. */

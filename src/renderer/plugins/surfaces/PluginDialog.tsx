@@ -1,8 +1,9 @@
 import { Power, X } from "lucide-react";
+import type { PluginDialogSpec } from "../../../common/plugins/messages";
 import { useT } from "../../i18n/useT";
 import { IconButton } from "../../ui/IconButton";
 import { Modal, ModalTitle } from "../../ui/Modal";
-import { frameKey, type PluginDialogSpec, usePluginStore } from "../pluginStore";
+import { frameKey, usePluginStore } from "../pluginStore";
 import { PluginFrame } from "./PluginFrame";
 
 /** A plug-in's page, shown as a dialog. The plug-in can be switched off from here. */

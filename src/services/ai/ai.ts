@@ -12,6 +12,7 @@ import { AiContext } from "./aiContext";
 import { CurrentRouter } from "./currentRouter";
 import { followUpAct, followUps } from "./followUps";
 import { InboxIndex } from "./inboxIndex/inboxIndex";
+import { recordConsent } from "./inboxIndex/indexConsent";
 import type { CreateLocalAi, LocalAiManager } from "./local/localAiManager";
 import { PluginAi } from "./pluginAi";
 import { PriorityInbox } from "./priority";
@@ -82,7 +83,7 @@ class Ai implements EngineService {
   onSettingsChanged({ ai: { enabled, mode, gatewayUrl, index } }: AppSettings, before: AppSettings): void {
     if (gatewayUrl !== before.ai.gatewayUrl) this.ai.currentRouter.gatewayToken.deleteToken();
     this.ai.currentRouter.invalidate();
-    if (index.enabled && !before.ai.index.enabled) this.index.recordConsent();
+    if (index.enabled && !before.ai.index.enabled) recordConsent(this.ai);
     this.index.turnOffIfSourceChanged();
     if ((!enabled || mode !== "local") && !this.index.isBuilding) this.ai.local?.engine.stop();
     if (!this.priority.isOn) this.priority.cancelAll();

@@ -7,7 +7,7 @@ import type { AiContext } from "../aiContext";
 import { aiAllowedAccounts, requireAiAllowed } from "../allowed";
 import { type EmbedSource, embedSource } from "./embedSource";
 import { IndexBuild, type IndexProgress } from "./indexBuild";
-import { recordConsent, turnOffIfSourceChanged } from "./indexConsent";
+import { turnOffIfSourceChanged } from "./indexConsent";
 
 const STOP_TIMEOUT_MS = 5000;
 /** The delay after a mail server or the embedding source couldn't be reached. */
@@ -34,10 +34,6 @@ export class InboxIndex {
   get isOn(): boolean {
     const { enabled, index } = this.ai.preferences;
     return enabled && index.enabled;
-  }
-
-  recordConsent(): void {
-    recordConsent(this.ai);
   }
 
   turnOffIfSourceChanged(): void {

@@ -1,3 +1,4 @@
+import { SerialQueue } from "../../../../common/serialQueue";
 import type { LlmWorkerReply, LlmWorkerRequest, ModelLoad } from "../engineProtocol";
 import { complete } from "./complete";
 import { type LoadedChat, Models } from "./models";
@@ -9,7 +10,7 @@ import { type LoadedChat, Models } from "./models";
 
 const models = new Models((path) => announce("loading", path));
 const aborts = new Map<string, AbortController>();
-let queue = Promise.resolve();
+const queue = new SerialQueue();
 
 const send = (reply: LlmWorkerReply) => void process.send?.(reply);
 
@@ -18,10 +19,6 @@ const errorText = (error: unknown) => (error instanceof Error && error.message) 
 function announce(state: "loading" | "running" | "error", path: string, error?: string): void {
   const backend = state === "running" ? models.backend : null;
   send({ type: "state", state, path, backend, loaded: models.list(), ...(error !== undefined && { error }) });
-}
-
-function enqueue(job: () => Promise<unknown>): void {
-  queue = queue.then(job).then(() => {});
 }
 
 async function load(request: ModelLoad): Promise<LoadedChat> {
@@ -45,12 +42,12 @@ const handlers: {
   [T in LlmWorkerRequest["type"]]: (request: Extract<LlmWorkerRequest, { type: T }>) => void;
 } = {
   // A failure has already been reported.
-  load: (request) => enqueue(() => load(request).catch(() => {})),
+  load: (request) => queue.run(() => load(request).catch(() => {})),
   complete: (request) => {
     const { id } = request;
     const abort = new AbortController();
     aborts.set(id, abort);
-    enqueue(async () => {
+    void queue.run(async () => {
       await answer(id, async () => {
         abort.signal.throwIfAborted();
         return { type: "result", id, ...(await complete(await load(request), request, abort.signal)) };
@@ -60,7 +57,9 @@ const handlers: {
   },
   embed: (request) => {
     const { id } = request;
-    enqueue(() => answer(id, async () => ({ type: "embedded", id, ...(await models.embed(request)) })));
+    void queue.run(() =>
+      answer(id, async () => ({ type: "embedded", id, ...(await models.embed(request)) })),
+    );
   },
   abort: ({ id }) => aborts.get(id)?.abort(new Error("cancelled")),
   stats: () => {

@@ -46,7 +46,7 @@ export function certInfo(pemOrDer: string | Uint8Array): CertificateInfo {
     isCa: x509.ca,
     canSign: !usage || usage.digitalSignature || usage.nonRepudiation,
     canEncrypt: hasRsaOrEcKey(x509) && (!usage || usage.keyEncipherment || usage.keyAgreement),
-    pem: typeof pemOrDer === "string" ? pemOrDer : derToPem(x509.raw),
+    pem: typeof pemOrDer === "string" ? pemOrDer : x509.toString(),
   };
 }
 
@@ -90,14 +90,6 @@ export function parseCertificates(bytes: Uint8Array): CertificateInfo[] {
 /** The structure as the CMS toolkit takes it. */
 export function toPkijsCertificate(pem: string): pkijs.Certificate {
   return pkijs.Certificate.fromBER(new X509Certificate(pem).raw);
-}
-
-function derToPem(der: Uint8Array): string {
-  const lines =
-    Buffer.from(der)
-      .toString("base64")
-      .match(/.{1,64}/g) ?? [];
-  return ["-----BEGIN CERTIFICATE-----", ...lines, "-----END CERTIFICATE-----", ""].join("\n");
 }
 
 // Read from the structure and not from its printed form, in which one name can pass for another.

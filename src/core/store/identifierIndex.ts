@@ -18,19 +18,17 @@ const entriesOf = (where: string) => `
   SELECT identifier_hash(message_id), ${KINDS.message_id}, rowid FROM messages WHERE ${where}
   UNION ALL SELECT identifier_hash(thread_id), ${KINDS.thread_id}, rowid FROM messages WHERE ${where}`;
 
-const CREATE = `
-  CREATE TABLE message_identifiers (
+const TABLES = ["message_identifiers", "new_message_identifiers"];
+
+const createTable = (name: string) => `
+  CREATE TABLE ${name} (
     hash INTEGER NOT NULL,
     kind INTEGER NOT NULL,
     message INTEGER NOT NULL,
     PRIMARY KEY (hash, kind, message)
-  ) WITHOUT ROWID;
-  CREATE TABLE new_message_identifiers (
-    hash INTEGER NOT NULL,
-    kind INTEGER NOT NULL,
-    message INTEGER NOT NULL,
-    PRIMARY KEY (hash, kind, message)
-  ) WITHOUT ROWID;
+  ) WITHOUT ROWID;`;
+
+const CREATE = `${TABLES.map(createTable).join("")}
   INSERT INTO message_identifiers ${entriesOf("TRUE")} ORDER BY 1, 2, 3;
   DROP INDEX IF EXISTS idx_messages_message_id;
   DROP INDEX IF EXISTS idx_messages_thread;
@@ -92,7 +90,7 @@ export function mergeNewIdentifiers(store: Store, stored: number): void {
 /** Call before the messages are deleted. The ids are a JSON list. */
 export function removeIdentifiers(store: Store, idsJson: string): void {
   const entries = entriesOf("id IN (SELECT value FROM json_each(?))");
-  for (const table of ["message_identifiers", "new_message_identifiers"]) {
+  for (const table of TABLES) {
     store.stmt(`DELETE FROM ${table} WHERE (hash, kind, message) IN (${entries})`).run(idsJson, idsJson);
   }
 }

@@ -19,5 +19,19 @@ export const newTrackingToken = (): string => randomBytes(16).toString("base64ur
 /** A Message-ID with its angle brackets. */
 export const newMessageId = (domain?: string): string => `<${randomUUID()}@${domain || PLACEHOLDER_DOMAIN}>`;
 
+/** The random id that is stored under `key`, or a new one if there is none of that form. */
+export function ensureStoredId(
+  store: { getKv: <T>(key: string, fallback: T) => T; setKv: (key: string, value: unknown) => void },
+  key: string,
+  form: RegExp,
+  bytes: number,
+): string {
+  const stored = store.getKv<unknown>(key, null);
+  if (typeof stored === "string" && form.test(stored)) return stored;
+  const made = randomBytes(bytes).toString("base64url");
+  store.setKv(key, made);
+  return made;
+}
+
 /** The format of every stored time: these strings sort in chronological order. */
 export const nowIso = (): string => new Date().toISOString();

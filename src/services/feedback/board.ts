@@ -1,4 +1,3 @@
-import { randomBytes } from "node:crypto";
 import { z } from "zod";
 import { withoutTrailingSlashes } from "../../common/hosts";
 import type {
@@ -7,6 +6,7 @@ import type {
   FeatureRequestItem,
   FeatureRequestOutcome,
 } from "../../common/records/reports";
+import { ensureStoredId } from "../../core/ids";
 import type { MailDb } from "../../core/mailDb";
 import { readJson } from "../../core/readResponse";
 
@@ -110,7 +110,7 @@ export class FeatureBoard {
   }
 
   private async request(method: string, path: string, input?: object): Promise<Reply> {
-    const voterId = this.ensureVoterId();
+    const voterId = ensureStoredId(this.store, "feedback.voterId", VOTER_ID, 16);
     const response = await fetch(this.root + path, {
       method,
       headers: { "x-voter-id": voterId, ...(input && { "content-type": "application/json" }) },
@@ -120,14 +120,6 @@ export class FeatureBoard {
     });
     const body = await readJson(response);
     return { status: response.status, body: (typeof body === "object" && body ? body : {}) as Reply["body"] };
-  }
-
-  private ensureVoterId(): string {
-    const stored = this.store.getKv<unknown>("feedback.voterId", null);
-    if (typeof stored === "string" && VOTER_ID.test(stored)) return stored;
-    const made = randomBytes(16).toString("base64url");
-    this.store.setKv("feedback.voterId", made);
-    return made;
   }
 }
 

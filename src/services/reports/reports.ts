@@ -1,4 +1,3 @@
-import { randomBytes } from "node:crypto";
 import { mkdirSync, rmSync } from "node:fs";
 import { arch, homedir, release, totalmem } from "node:os";
 import { join } from "node:path";
@@ -11,7 +10,7 @@ import type {
 } from "../../common/records/reports";
 import type { UpdateStatus } from "../../common/records/updates";
 import { dataUrl } from "../../core/files/dataUrl";
-import { nowIso } from "../../core/ids";
+import { ensureStoredId, nowIso } from "../../core/ids";
 import { failureNote } from "../../core/redact/failureNote";
 import { type RedactionContext, redact } from "../../core/redact/redact";
 import { processInTurns } from "../../core/turns";
@@ -140,7 +139,7 @@ export class Reports implements EngineService {
       diagnostics,
       screenshot: shot && { type: shot.type, data: Buffer.from(shot.bytes).toString("base64") },
       context: knownContext(context),
-      installId: this.ensureInstallId(),
+      installId: ensureStoredId(this.context.store, INSTALL_KEY, INSTALL_ID, 24),
     };
     const fault = validateReport(report);
     if (fault) return { state: "error", code: fault === "text" || fault === "email" ? fault : "refused" };
@@ -203,15 +202,6 @@ export class Reports implements EngineService {
       ).unref();
     }
     return status;
-  }
-
-  private ensureInstallId(): string {
-    const { store } = this.context;
-    const stored = store.getKv<unknown>(INSTALL_KEY, null);
-    if (typeof stored === "string" && INSTALL_ID.test(stored)) return stored;
-    const made = randomBytes(24).toString("base64url");
-    store.setKv(INSTALL_KEY, made);
-    return made;
   }
 }
 

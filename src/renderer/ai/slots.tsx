@@ -1,7 +1,8 @@
-import { type ComponentType, lazy, type ReactNode, Suspense, useState } from "react";
+import { type ReactNode, Suspense, useState } from "react";
 import type { AiTranslation } from "../../common/records/ai";
 import type { MessageBody, MessageSummary } from "../../common/records/messages";
 import { ErrorBoundary } from "../ui/ErrorBoundary";
+import { lazyComponent } from "../ui/lazyComponent";
 import { useAiSearch } from "./list/aiSearch";
 import type { MessageHelpProps } from "./reader/MessageHelp";
 import type { ThreadHelpProps } from "./reader/ThreadHelp";
@@ -11,10 +12,6 @@ import { useAiAllowed, useAiOn } from "./shared/useAiOn";
  * The AI components that other screens embed. Each is loaded when it is first shown, contains its own errors,
  * and renders nothing when AI is off.
  */
-
-function lazyComponent<Props extends object>(load: () => Promise<ComponentType<Props>>) {
-  return lazy(async () => ({ default: await load() }));
-}
 
 /** Shows the placeholder until the component has loaded. */
 function Slot({

@@ -1,4 +1,4 @@
-import { lazy, Suspense, useEffect } from "react";
+import { Suspense, useEffect } from "react";
 import { ShortcutHelp } from "../actions/ShortcutHelp";
 import { ComposerRow } from "../compose/ComposerRow";
 import { FeatureRequestDialog } from "../feedback/FeatureRequestDialog";
@@ -18,6 +18,7 @@ import { useStore } from "../store/store";
 import { Toast } from "../toasts/Toast";
 import { TrackingPanel } from "../tracking/TrackingPanel";
 import { ErrorBoundary } from "../ui/ErrorBoundary";
+import { lazyComponent } from "../ui/lazyComponent";
 import { TooltipLayer } from "../ui/TooltipLayer";
 import { AutomaticDialogs } from "./AutomaticDialogs";
 import { EditingMenu } from "./EditingMenu";
@@ -25,10 +26,10 @@ import { EmptyState } from "./EmptyState";
 import { MailArea } from "./MailArea";
 import { useShortcuts } from "./useShortcuts";
 
-const Settings = lazy(async () => ({ default: (await import("../settings/Settings")).Settings }));
-const AiPage = lazy(async () => ({ default: (await import("../ai/page/AiPage")).AiPage }));
-const AskInbox = lazy(async () => ({ default: (await import("../ai/ask/AskInbox")).AskInbox }));
-const FollowUps = lazy(async () => ({ default: (await import("../ai/followUps/FollowUps")).FollowUps }));
+const Settings = lazyComponent(async () => (await import("../settings/Settings")).Settings);
+const AiPage = lazyComponent(async () => (await import("../ai/page/AiPage")).AiPage);
+const AskInbox = lazyComponent(async () => (await import("../ai/ask/AskInbox")).AskInbox);
+const FollowUps = lazyComponent(async () => (await import("../ai/followUps/FollowUps")).FollowUps);
 
 export function App() {
   const t = useT();

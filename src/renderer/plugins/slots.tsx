@@ -1,21 +1,16 @@
-import { lazy, type ReactNode, Suspense } from "react";
+import { type ReactNode, Suspense } from "react";
 import { useStore } from "../store/store";
 import { ErrorBoundary } from "../ui/ErrorBoundary";
+import { lazyComponent } from "../ui/lazyComponent";
 
 /**
  * The places where plug-ins appear in other screens. A build without plug-ins loads and draws none of this.
  */
 
-const Layer = lazy(async () => ({ default: (await import("./PluginLayer")).PluginLayer }));
-const Sidebar = lazy(async () => ({
-  default: (await import("./surfaces/PluginSidebarPanel")).PluginSidebarPanel,
-}));
-const MessageActions = lazy(async () => ({
-  default: (await import("./surfaces/MessageActions")).MessageActions,
-}));
-const ComposeButtons = lazy(async () => ({
-  default: (await import("./surfaces/ComposeButtons")).ComposeButtons,
-}));
+const Layer = lazyComponent(async () => (await import("./PluginLayer")).PluginLayer);
+const Sidebar = lazyComponent(async () => (await import("./surfaces/PluginSidebarPanel")).PluginSidebarPanel);
+const MessageActions = lazyComponent(async () => (await import("./surfaces/MessageActions")).MessageActions);
+const ComposeButtons = lazyComponent(async () => (await import("./surfaces/ComposeButtons")).ComposeButtons);
 
 function Slot({ children }: { children: ReactNode }) {
   const isOn = useStore((state) => state.features.plugins);

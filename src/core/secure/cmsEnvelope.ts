@@ -12,6 +12,7 @@ import * as pkijs from "pkijs";
 import { Refusal } from "../../common/codedError";
 import { nextTurn } from "../turns";
 import { encryptKeyForRecipient, toOctetString } from "./cmsRecipients";
+import { HASH_BY_OID } from "./cmsSignatureCheck";
 
 const ID_DATA = "1.2.840.113549.1.7.1";
 const AES_256_CBC = "2.16.840.1.101.3.4.1.42";
@@ -24,13 +25,6 @@ const CIPHER_BY_OID: Record<string, { name: string; keyBytes: number }> = {
   "2.16.840.1.101.3.4.1.22": { name: "aes-192-cbc", keyBytes: 24 },
   "2.16.840.1.101.3.4.1.42": { name: "aes-256-cbc", keyBytes: 32 },
   "1.2.840.113549.3.7": { name: "des-ede3-cbc", keyBytes: 24 },
-};
-
-const HASH_BY_OID: Record<string, string> = {
-  "1.3.14.3.2.26": "sha1",
-  "2.16.840.1.101.3.4.2.1": "sha256",
-  "2.16.840.1.101.3.4.2.2": "sha384",
-  "2.16.840.1.101.3.4.2.3": "sha512",
 };
 
 const SLICE_BYTES = 1024 * 1024;

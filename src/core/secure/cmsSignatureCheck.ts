@@ -7,7 +7,7 @@ const CONTENT_TYPE = "1.2.840.113549.1.9.3";
 const MESSAGE_DIGEST = "1.2.840.113549.1.9.4";
 const RSA_PSS = "1.2.840.113549.1.1.10";
 
-const HASHES: Record<string, string> = {
+export const HASH_BY_OID: Record<string, string> = {
   "1.3.14.3.2.26": "sha1",
   "2.16.840.1.101.3.4.2.4": "sha224",
   "2.16.840.1.101.3.4.2.1": "sha256",
@@ -47,7 +47,7 @@ export function isSignedBy(
   content: Uint8Array | null,
 ): boolean | null {
   const { digestAlgorithm, signatureAlgorithm, signedAttrs, signature } = signerInfo;
-  const digestName = HASHES[digestAlgorithm.algorithmId];
+  const digestName = HASH_BY_OID[digestAlgorithm.algorithmId];
   const { algorithmId } = signatureAlgorithm;
   const isPss = algorithmId === RSA_PSS;
   if (!digestName || !(isPss || algorithmId in SIGNATURE_HASHES)) return null;
@@ -78,5 +78,5 @@ export function isSignedBy(
 
 function pssHash(params: unknown): string | undefined {
   const { hashAlgorithm } = new pkijs.RSASSAPSSParams({ schema: params });
-  return HASHES[hashAlgorithm.algorithmId];
+  return HASH_BY_OID[hashAlgorithm.algorithmId];
 }

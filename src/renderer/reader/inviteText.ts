@@ -1,22 +1,12 @@
+import { base64 } from "../../bridge/base64";
 import type { CalendarDate } from "../../common/records/calendar";
 import { HOUR_MS } from "../../common/time";
 import { formatDate, formatUtcDate, sameDay, toInputValue } from "../format/dates";
 import type { Translate } from "../i18n/useT";
 
-/** The text inside a data URL; damaged bytes become replacement characters. */
-export function dataUrlToText(url: string): string {
-  const comma = url.indexOf(",");
-  if (comma < 0) return "";
-  const data = url.slice(comma + 1);
-  if (/;base64$/i.test(url.slice(0, comma))) {
-    return new TextDecoder().decode(Uint8Array.from(atob(data), (char) => char.charCodeAt(0)));
-  }
-  try {
-    return decodeURIComponent(data);
-  } catch {
-    return data;
-  }
-}
+/** The text inside an attachment's data URL; damaged bytes become replacement characters. */
+export const dataUrlToText = (url: string): string =>
+  new TextDecoder().decode(base64.decode(url.slice(url.indexOf(",") + 1)));
 
 const DAY: Intl.DateTimeFormatOptions = { weekday: "short", year: "numeric", month: "short", day: "numeric" };
 const TIME: Intl.DateTimeFormatOptions = { hour: "numeric", minute: "2-digit" };

@@ -9,9 +9,12 @@ import { extractLinks, hostInText, linkHost } from "./links";
 import { isOneLetterOff, skeleton, toUnicodeHost } from "./lookalike";
 import { soundsUrgent } from "./urgent";
 
+const knownDomains = new KnownDomains();
+for (const domain of ["harbour.example", "ourfirm.org"]) knownDomains.add(domain);
+
 const context: RiskContext = {
   knownEmails: new Set(["ann@harbour.example"]),
-  knownDomains: new KnownDomains(["harbour.example", "ourfirm.org"]),
+  knownDomains,
   knownNames: new Map([["ann other", new Set(["ann@harbour.example"])]]),
   own: new Set(["me@ourfirm.org"]),
 };

@@ -20,10 +20,6 @@ export class KnownDomains {
   private readonly groups = new Map<string, Set<string>>();
   private lastPlace = 0;
 
-  constructor(domains: Iterable<string> = []) {
-    for (const domain of domains) this.add(domain);
-  }
-
   has(domain: string): boolean {
     return this.entries.has(domain);
   }

@@ -1,12 +1,8 @@
 import { escapeText, foldLine } from "../../common/contentLines";
+import type { ContactInput } from "../../common/records/contacts";
 
-export interface VCard {
+export interface VCard extends Pick<ContactInput, "name" | "emails" | "phones" | "company" | "photo"> {
   uid: string;
-  name: string;
-  emails: string[];
-  phones: string[];
-  company: string;
-  photo: string | null;
 }
 
 const PHOTO = /^data:image\/(png|jpe?g|gif|webp);base64,/i;

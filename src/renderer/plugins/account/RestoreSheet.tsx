@@ -44,16 +44,7 @@ export function RestoreSheet({ offers }: { offers: readonly RestoreOffer[] }) {
             variant="primary"
             data-autofocus
             disabled={restoring || wanted.length === 0}
-            onClick={() =>
-              void restoreAccount(
-                wanted.map(({ id, version, permissions, allowedDomains }) => ({
-                  id,
-                  version,
-                  permissions,
-                  allowedDomains,
-                })),
-              )
-            }
+            onClick={() => void restoreAccount(wanted)}
           >
             {restoring && <Spinner className="text-current" />}
             {confirmText()}

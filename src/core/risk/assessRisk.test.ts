@@ -174,7 +174,7 @@ test.each([
   ["ไทยพาณิชย์ 24", undefined],
   ["Anna from PayPal", undefined],
   ["Security Team", undefined],
-])("%s claims to be %s", (name, brand) => expect(claimedBrand(name)?.key).toBe(brand));
+])("%s claims to be %s", (name, brand) => expect(claimedBrand(name)?.labels[0]).toBe(brand));
 
 test("urgent words must be on one line", () => {
   expect(soundsUrgent("Urgently needed: a PAYMENT")).toBe(true);

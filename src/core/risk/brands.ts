@@ -2,7 +2,6 @@ import { nameLabel, registrableDomain } from "../domains";
 
 /** A company that phishing mail likes to imitate. */
 export interface BrandEntry {
-  key: string;
   /** Words by which a display name claims the brand. */
   names: string[];
   /** First labels of the brand's own domains, the main one first. */
@@ -10,46 +9,44 @@ export interface BrandEntry {
   domains: string[];
 }
 
-const brand = (key: string, names: string, labels: string, domains = ""): BrandEntry => ({
-  key,
+const brand = (names: string, labels: string, domains = ""): BrandEntry => ({
   names: names.split(", "),
   labels: labels.split(" "),
   domains: domains ? [domains] : [],
 });
 
 export const BRANDS: readonly BrandEntry[] = [
-  brand("paypal", "paypal", "paypal", "paypal-communication.com"),
-  brand("apple", "apple, icloud, itunes, app store", "apple icloud", "email.apple.com"),
+  brand("paypal", "paypal", "paypal-communication.com"),
+  brand("apple, icloud, itunes, app store", "apple icloud", "email.apple.com"),
   brand(
-    "microsoft",
     "microsoft, outlook, office 365, microsoft 365, onedrive, microsoft teams, xbox",
     "microsoft outlook office office365 live hotmail onedrive sharepoint skype xbox microsoftonline",
   ),
-  brand("google", "google, gmail, google drive, youtube", "google gmail youtube googlemail"),
-  brand("amazon", "amazon, aws, prime video", "amazon amazonaws primevideo", "aboutamazon.com"),
-  brand("netflix", "netflix", "netflix"),
-  brand("facebook", "facebook, instagram, whatsapp", "facebook facebookmail instagram whatsapp meta fb"),
-  brand("linkedin", "linkedin", "linkedin"),
-  brand("dropbox", "dropbox", "dropbox dropboxmail"),
-  brand("docusign", "docusign", "docusign"),
-  brand("dhl", "dhl", "dhl"),
-  brand("fedex", "fedex", "fedex"),
-  brand("chase", "chase bank, jpmorgan, jp morgan", "chase jpmorgan jpmchase"),
-  brand("bankofamerica", "bank of america", "bankofamerica bofa"),
-  brand("wellsfargo", "wells fargo", "wellsfargo"),
-  brand("citi", "citibank", "citi citibank"),
-  brand("hsbc", "hsbc", "hsbc"),
-  brand("amex", "american express, amex", "americanexpress aexp"),
-  brand("ebay", "ebay", "ebay"),
-  brand("adobe", "adobe", "adobe"),
-  brand("binance", "binance", "binance"),
-  brand("coinbase", "coinbase", "coinbase"),
-  brand("kbank", "kasikorn, kasikornbank, kbank, กสิกร", "kasikornbank kbank"),
-  brand("scb", "siam commercial, scb, ไทยพาณิชย์", "scb"),
-  brand("bbl", "bangkok bank, ธนาคารกรุงเทพ", "bangkokbank"),
-  brand("krungsri", "krungsri, กรุงศรี", "krungsri"),
-  brand("ktb", "krungthai, กรุงไทย", "ktb krungthai"),
-  brand("thaipost", "thailand post, ไปรษณีย์ไทย", "thailandpost"),
+  brand("google, gmail, google drive, youtube", "google gmail youtube googlemail"),
+  brand("amazon, aws, prime video", "amazon amazonaws primevideo", "aboutamazon.com"),
+  brand("netflix", "netflix"),
+  brand("facebook, instagram, whatsapp", "facebook facebookmail instagram whatsapp meta fb"),
+  brand("linkedin", "linkedin"),
+  brand("dropbox", "dropbox dropboxmail"),
+  brand("docusign", "docusign"),
+  brand("dhl", "dhl"),
+  brand("fedex", "fedex"),
+  brand("chase bank, jpmorgan, jp morgan", "chase jpmorgan jpmchase"),
+  brand("bank of america", "bankofamerica bofa"),
+  brand("wells fargo", "wellsfargo"),
+  brand("citibank", "citi citibank"),
+  brand("hsbc", "hsbc"),
+  brand("american express, amex", "americanexpress aexp"),
+  brand("ebay", "ebay"),
+  brand("adobe", "adobe"),
+  brand("binance", "binance"),
+  brand("coinbase", "coinbase"),
+  brand("kasikorn, kasikornbank, kbank, กสิกร", "kasikornbank kbank"),
+  brand("siam commercial, scb, ไทยพาณิชย์", "scb"),
+  brand("bangkok bank, ธนาคารกรุงเทพ", "bangkokbank"),
+  brand("krungsri, กรุงศรี", "krungsri"),
+  brand("krungthai, กรุงไทย", "ktb krungthai"),
+  brand("thailand post, ไปรษณีย์ไทย", "thailandpost"),
 ];
 
 /** Words that may surround a brand's name without making it someone else's. */

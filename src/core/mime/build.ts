@@ -8,9 +8,6 @@ import { withAsciiDomain } from "../domains";
 import { inSlices, joinInTurns } from "../turns";
 import { embedDataImages } from "./embedImages";
 
-/** Marks messages that this program wrote. */
-export const MAILER = "Nuvelo Mail";
-
 /** Marks all copies of one send as the program's own. */
 export const SEND_ID_HEADER = "X-Nuvelo-Send-Id";
 /** The same as earlier versions wrote it; only searched for. */
@@ -57,7 +54,7 @@ export async function buildRaw(draft: Draft, options: BuildRawOptions): Promise<
     attachments: [...files, ...images],
     headers: {
       ...(options.requestMdn && { "Disposition-Notification-To": await formatHeaderAddress(from) }),
-      "X-Mailer": MAILER,
+      "X-Mailer": "Nuvelo Mail",
       ...(options.sendId && { [SEND_ID_HEADER]: options.sendId }),
     },
     date: new Date(),

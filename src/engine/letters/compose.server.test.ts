@@ -35,6 +35,8 @@ const write = (changes: Partial<Draft> = {}): Draft => ({
   ...changes,
 });
 const onServer = (folder: string, who = user) => readMailbox(servers, who, folder);
+/** A copy of a draft with other words. Exchange keeps our header fields when another program changes it. */
+const edited = (raw: string, text: string) => Buffer.from(raw.replaceAll("See this", text), "latin1");
 const PNG =
   "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
 
@@ -149,9 +151,9 @@ describe("drafts", () => {
     await compose.setOpenDrafts([draft.id]);
     await eventually(() => program.list(account, "drafts")[0]?.remoteId);
     await eventually(() => program.store.countOutbox() === 0);
-    const rewritten = `Message-ID: <draft-${draft.id}@nuvelomail>\r\nSubject: Plans\r\n\r\nFrom the phone\r\n`;
+    const [copy] = await onServer("Drafts");
     await withClient(servers, user, async (client) => {
-      await client.append("Drafts", Buffer.from(rewritten), ["\\Draft"]);
+      await client.append("Drafts", edited(copy!.raw, "From the phone"), ["\\Draft"]);
       await client.mailboxOpen("Drafts");
       await client.messageDelete("1");
     });
@@ -172,17 +174,38 @@ describe("drafts", () => {
   });
 
   it.each([
+    ["closed", ["See this"], (draft: Draft) => program.engine.compose.saveDraft(draft, { push: true })],
+    ["deleted", [], (draft: Draft) => program.engine.compose.deleteDraft(draft.id)],
+    ["sent", [], (draft: Draft) => program.engine.compose.send(draft)],
+  ])("lose no copy that somebody has made and changed in another program: %s", async (_, own, act) => {
+    const draft = await program.engine.compose.saveDraft(write({ to: to(user.email) }), { push: true });
+    await eventually(() => program.list(account, "drafts")[0]?.remoteId && program.store.countOutbox() === 0);
+    const [copy] = await onServer("Drafts");
+    for (const words of ["For Ann", "For Ben"])
+      await appendMessage(servers, user, "Drafts", edited(copy!.raw, words), ["\\Draft"]);
+    await program.engine.sync.now();
+    await act(draft);
+    await eventually(() => program.store.countOutbox() === 0);
+    const left = (await onServer("Drafts")).map(({ raw }) => /For Ann|For Ben|See this/.exec(raw)?.[0]);
+    expect(left.sort()).toEqual(["For Ann", "For Ben", ...own]);
+  });
+
+  it.each([
     ["deleted", (draft: Draft) => program.engine.compose.deleteDraft(draft.id)],
     ["sent just before the program is killed", sendAndKill],
   ])("leave no copy behind when %s, even one whose upload was never confirmed", async (_, finish) => {
     const relay = await new CuttableRelay(servers.ports.imap).start();
     const mailbox = servers.addUser();
     account = await program.addAccount(servers, mailbox, { imap: relay.port });
-    relay.cut();
     const draft = await program.engine.compose.saveDraft(write({ to: to(user.email) }), { push: true });
+    const [copy] = await eventually(async () => {
+      const copies = await onServer("Drafts", mailbox);
+      return copies.length === 1 && program.store.countOutbox() === 0 && copies;
+    });
+    relay.cut();
+    await program.engine.compose.saveDraft(draft, { push: true });
     await eventually(() => program.store.listOutbox(account.id)[0]?.attempts);
-    const copy = `Message-ID: <draft-${draft.id}@nuvelomail>\r\nX-Mailer: Nuvelo Mail\r\n\r\nSee this\r\n`;
-    await appendMessage(servers, mailbox, "Drafts", copy);
+    await appendMessage(servers, mailbox, "Drafts", Buffer.from(copy!.raw, "latin1"));
 
     await finish(draft);
     relay.restore();

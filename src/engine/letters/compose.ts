@@ -2,7 +2,6 @@ import type { Handlers } from "../../bridge/contract";
 import { CodedError, Refusal } from "../../common/codedError";
 import type { Draft } from "../../common/records/drafts";
 import type { SizeLimits } from "../../providers/imap/sizeLimits";
-import { isUid } from "../../providers/imap/uids";
 import type { EngineContext } from "../context";
 import { deleteForever, moveMail } from "../mail/changeMail";
 import { changeChosenMail } from "../mail/chosenMail";
@@ -117,14 +116,8 @@ async function openDraft(
   if (ownIds.some((id) => states.isBeingSent(id))) throw new Refusal(BEING_SENT);
   const ownId = ownIds.find((id) => store.getDraftMetadata(id));
   const own = ownId ? await drafts.get(ownId) : null;
-  if (own && !message) return own;
+  if (own && (!message || store.getFolder(message.folderId)?.role === "drafts")) return own;
   if (!message) throw new CodedError("message-gone", "Message not found");
-  if (own && store.getFolder(message.folderId)?.role === "drafts") {
-    // A copy other than the known one may be another device's, so it must not count as replaced.
-    if (isUid(own.remoteDraftId ?? "") || !isUid(message.remoteId)) return own;
-    store.setRemoteDraftId(own.id, message.remoteId);
-    return { ...own, remoteDraftId: message.remoteId };
-  }
   const rebuilt = await draftFromMessage(context, drafts.files, messageId);
   // It may have been opened a second time while it was loading.
   const openedMeanwhile = await drafts.get(rebuilt.id);

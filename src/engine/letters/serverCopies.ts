@@ -100,7 +100,9 @@ export class ServerCopies {
     const wasQueued = this.cancelQueued(draft);
     const folder = store.findFolderByRole(accountId, "drafts");
     const stored = this.rowsOf(draft).filter(({ folderId }) => folderId === folder?.id);
-    const uids = [draft.remoteDraftId ?? "", ...stored.map(({ remoteId }) => remoteId)].filter(isUid);
+    // Another program may have made the other copies, with words of their own.
+    const current = draft.remoteDraftId ?? "";
+    const uids = isUid(current) ? [current] : stored.map(({ remoteId }) => remoteId).filter(isUid);
     const queued = store
       .listOutbox(accountId)
       .map(({ payload }) => (payload?.kind === "deleteDraft" ? payload.remoteDraftId : ""));

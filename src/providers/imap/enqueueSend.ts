@@ -50,10 +50,10 @@ export async function enqueueSend(
       const payload = { folderId, messageId, sendId, parts: parts.length };
       db.enqueue(accountId, "fileSent", { kind: "fileSent", ...payload }, queuedCopyId);
     }
-    complete();
     // A newer copy may have reached the server while the message was being stored.
     const remoteDraftId = (draftId && db.getDraftMetadata(draftId)?.remoteDraftId) || job.remoteDraftId;
     if (remoteDraftId) db.enqueue(accountId, "deleteDraft", { kind: "deleteDraft", remoteDraftId });
+    complete();
   });
 }
 

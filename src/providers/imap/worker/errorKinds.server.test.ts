@@ -83,12 +83,8 @@ it("a server that refuses header searches blocks neither sending nor changes", a
   server.refuses = (command) => /^UID SEARCH .*HEADER/.test(command);
   const test = mailbox.worker({ imap: server.port });
   await test.worker.syncNow();
-  await appendMessage(
-    mailbox.servers,
-    mailbox.user,
-    "Drafts",
-    mailbox.mail("plans", "X-Mailer: Nuvelo Mail\r\n", "draft-draft@nuvelomail"),
-  );
+  await test.pushDraft(mailbox.mail("plans", "", "draft-draft@nuvelomail"), null);
+  await test.worker.replayOutbox();
   await sendDraft(test);
   const send = test.provider.send.bind(test.provider);
   test.provider.send = async () => {
@@ -196,10 +192,10 @@ it("another device's draft is kept exactly once when the server refuses deletion
   const server = mailbox.closeLater(await new StubbornServer(mailbox.servers.ports.imap).start());
   const test = mailbox.worker({ imap: server.port });
   await test.worker.syncNow();
-  const copy = (subject: string, more = "") => mailbox.mail(subject, more, "draft-draft@nuvelomail");
+  const copy = (subject: string) => mailbox.mail(subject, "", "draft-draft@nuvelomail");
   await appendMessage(mailbox.servers, mailbox.user, "Drafts", copy("phone"));
   server.refuses = (command) => command.startsWith("UID STORE");
-  await test.pushDraft(copy("plans", "X-Mailer: Nuvelo Mail\r\n"), null);
+  await test.pushDraft(copy("plans"), null);
   for (let tries = 0; tries < 3; tries++) {
     await test.worker.replayOutbox();
     test.dueNow();

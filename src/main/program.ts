@@ -36,7 +36,7 @@ import { refuseWithoutPlugins } from "./withoutPlugins";
 const PRIVATE_VALUES_CACHE_MS = 60_000;
 /** An unresponsive server must not keep the program from quitting. */
 const SERVERS_TIMEOUT_MS = 3000;
-/** How long a quit waits for sent letters to be delivered. The rest are delivered at the next start. */
+/** How long a quit waits for sent letters and copies of drafts to reach the servers. The next start sends the rest. */
 const DELIVERY_TIMEOUT_MS = 5000;
 /** A message that is cut off before the server's reply may arrive twice, so that reply gets more time. */
 const REPLY_TIMEOUT_MS = 30_000;

@@ -15,7 +15,6 @@ import { withMigratedAttachmentPaths } from "../mail/migratedPaths";
 import { readEncryptedFile } from "./composeFiles";
 import type { LetterStates } from "./letterStates";
 
-const UPLOAD_INTERVAL_MS = 30_000;
 /** A larger draft stays on this computer alone. */
 const COPY_BYTES_MAX = 64 * MB;
 
@@ -31,30 +30,37 @@ export const possibleDraftIds = ({ id, messageId }: Pick<MessageSummary, "id" | 
 
 /** The copies of drafts in the account's Drafts folder, so that they can be finished on another device. */
 export class ServerCopies {
-  private readonly lastCopyAt = new Map<string, number>();
+  /** The version of each draft that was copied last, by its `updatedAt`. */
+  private readonly copiedVersions = new Map<string, string>();
 
   constructor(
     private readonly context: EngineContext,
     private readonly states: LetterStates,
   ) {}
 
-  isUploadDue(draftId: string): boolean {
-    return Date.now() - (this.lastCopyAt.get(draftId) ?? 0) > UPLOAD_INTERVAL_MS;
+  /** Whether the draft was copied since the program started. */
+  wasMade(draftId: string): boolean {
+    return this.copiedVersions.has(draftId);
   }
 
-  /** Makes the next save upload a copy, however recent the last one is. */
+  /** Whether the draft has no copy, or was saved since its last one. */
+  isOutdated({ id, updatedAt, remoteDraftId }: DraftMetadata): boolean {
+    return this.wasMade(id) ? this.copiedVersions.get(id) !== updatedAt : remoteDraftId === null;
+  }
+
+  /** Makes the next save upload a copy. */
   copyOnNextSave(draftId: string): void {
-    this.lastCopyAt.delete(draftId);
+    this.copiedVersions.delete(draftId);
   }
 
   /** Queues a copy for the server. The draft is safe without it, so a failure is only logged. */
   async queueUpload(savedDraft: Draft, pictures: DraftPictures = new Map()): Promise<void> {
+    this.copiedVersions.set(savedDraft.id, savedDraft.updatedAt);
     // On the device that has changed or sent the letter, the version that was kept here would look like a newer one.
     if (savedDraft.sendError?.kind === "changed-elsewhere") return;
     const { store } = this.context;
     const draft = withMigratedAttachmentPaths(this.context, savedDraft);
     const { id, accountId } = draft;
-    this.lastCopyAt.set(id, Date.now());
     const account = store.getAccount(accountId);
     const canUpload = account && !draft.secure?.encrypt && store.findFolderByRole(accountId, "drafts");
     if (!canUpload || (await measureDraft(draft, pictures)) > COPY_BYTES_MAX) return;

@@ -41,6 +41,10 @@ test("scrolling lists every message once, however few of them are drawn", async 
   expect(seen.size).toBe(inbox);
 });
 
+/** The requests for mail older than all that is stored. */
+const askedForOlder = async () =>
+  (await given("messages:loadOlder")).filter((scope) => !("until" in (scope as object)));
+
 test("a folder with no local mail asks the server for older mail; an empty tab doesn't", async () => {
   await open();
   const { store } = core.program;
@@ -51,9 +55,9 @@ test("a folder with no local mail asks the server for older mail; an empty tab d
   for (const accountId of ["a1", "a2"]) core.emit("folders:changed", { accountId });
   await page.getByRole("tab", { name: /Social/ }).click();
   await page.getByText("Nothing in Social.").waitFor();
-  expect(await asked("messages:loadOlder")).toEqual([]);
+  expect(await askedForOlder()).toEqual([]);
   await folder("Archive");
-  await expect.poll(() => asked("messages:loadOlder")).toEqual([[{ role: "archive" }]]);
+  await expect.poll(askedForOlder).toEqual([{ role: "archive" }]);
   await page.getByText("Nothing here.").waitFor();
 });
 
@@ -330,12 +334,12 @@ test("a tab with little mail asks the server once, and again on further scrollin
   store.deleteMessages(social.slice(3).map(({ id }) => id));
   core.answer("messages:loadOlder", () => ({ pulled: 100, exhausted: false }));
   await page.getByRole("tab", { name: /Social/ }).click();
-  await expect.poll(() => asked("messages:loadOlder")).toHaveLength(3);
+  await expect.poll(askedForOlder).toHaveLength(3);
   await page.waitForTimeout(500);
-  expect(await asked("messages:loadOlder")).toHaveLength(3);
+  expect(await askedForOlder()).toHaveLength(3);
   await scroller().hover();
   await page.mouse.wheel(0, 200);
-  await expect.poll(() => asked("messages:loadOlder")).toHaveLength(6);
+  await expect.poll(askedForOlder).toHaveLength(6);
 });
 
 test("a double click neither closes what it opened nor presses what appeared under the pointer", async () => {

@@ -8,7 +8,7 @@ import { TAB_ICONS } from "../list/tabIcons";
 import { folderIcon } from "../sidebar/folderIcons";
 import { useStore } from "../store/store";
 import { tabKey, visibleTabs } from "../store/tabs";
-import { folderLabel } from "../store/views";
+import { folderChoiceLabel } from "../store/views";
 import { focusMessageList } from "../ui/focusMessageList";
 import { MenuHeading, MenuItem, MenuOption, MenuSeparator } from "../ui/Menu";
 import type { MenuChoices } from "./menuChoices";
@@ -104,7 +104,7 @@ export function FolderChooser({ ids, choices, onBack }: MenuSectionProps & { onB
             closeMenuAndFocusList();
           }}
         >
-          {folderLabel(folder)}
+          {folderChoiceLabel(folder, choices.folders)}
         </MenuItem>
       ))}
     </MenuGroup>

@@ -82,3 +82,11 @@ export function folderLabel(folder: Pick<Folder, "name" | "role"> | undefined): 
   if (!folder) return t("folder.custom");
   return folder.role === "custom" ? folder.name : t(`folder.${folder.role}`);
 }
+
+/** The same for a choice among folders. If several have the name, as with one for each year, the parents follow it. */
+export function folderChoiceLabel(folder: Folder, choices: readonly Folder[]): string {
+  const label = folderLabel(folder);
+  const isUnique = choices.every((other) => other === folder || folderLabel(other) !== label);
+  const parents = folder.path.slice(0, -folder.name.length - 1);
+  return isUnique || !parents ? label : `${label} (${parents})`;
+}

@@ -161,7 +161,7 @@ export function MenuItem({ icon: Icon, dot, checked, children, ...row }: MenuIte
           <span className="size-2.5 rounded-full" style={{ background: dot }} />
         </span>
       )}
-      <span className="min-w-0 flex-1 truncate">{children}</span>
+      <span className="min-w-0 flex-1 wrap-anywhere">{children}</span>
       {checked && <Check aria-hidden className="size-4 shrink-0 text-accent" />}
     </Row>
   );

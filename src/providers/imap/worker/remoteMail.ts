@@ -73,6 +73,7 @@ export class RemoteMail {
       left -= unread.length;
       return left > 0 && !unread.every((uid) => (rowOf(uid)?.date ?? end) < end);
     });
+    if (left <= 0) throw new Error("The server has found more messages than one search reads");
   }
 
   async fetchHeaders(folderId: string, remoteIds: string[]): Promise<Map<string, HeaderMap>> {

@@ -154,6 +154,29 @@ test("Microsoft never gets a password, only its own sign-in", async () => {
   expect(await given("accounts:test")).toEqual([]);
 });
 
+test("an account that signed in with Microsoft by mistake can move to its own server", async () => {
+  const email = "ann@firm.example";
+  core.program.store.upsertAccount({
+    ...anAccount("a", { email }),
+    provider: "microsoft",
+    authKind: "oauth",
+  });
+  core.emit("accounts:changed", {});
+  await page.getByText("Add an email account").waitFor();
+  await button("Other email").click();
+  await field("Email address").fill(email);
+  await page.keyboard.press("Tab");
+  await page.getByText("we switched to its settings").waitFor();
+  await button("Back").click();
+  await button("Other email").click();
+  await field("Email address").press("Tab");
+  await field("Password").fill("secret");
+  for (const host of await page.getByLabel("Server", { exact: true }).all())
+    await host.fill("mail.firm.example");
+  await page.keyboard.press("Enter");
+  await page.getByText(`${email} will show only the mail on mail.firm.example.`).waitFor();
+});
+
 test("a known address fills in its provider's settings, and spaces are removed from an app password", async () => {
   await button("Other email").click();
   await field("Email address").fill(" ANN@GMAIL.COM ");

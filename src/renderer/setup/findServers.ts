@@ -1,5 +1,5 @@
 import { domainOfEmail } from "../../common/addresses";
-import { presetById, presetForAccount, presetForEmail } from "../../common/mailPresets";
+import { presetById, presetForAccount, presetForEmail, serversOf } from "../../common/mailPresets";
 import type { Account } from "../../common/records/accounts";
 import { useStore } from "../store/store";
 import { NO_SERVERS } from "./setupForm";
@@ -26,9 +26,8 @@ function applyKnownServers(address: string): void {
   const hasAccountServers = serversFor.includes("@");
   if (account || isOtherPreset || hasAccountServers) applyPreset(preset?.id ?? presetId);
   if (isOtherPreset) useSetupForm.setState({ switchedTo: preset.label ? preset.id : null });
-  if (account?.provider === "imap" && account.imap && account.smtp) {
-    useSetupForm.setState({ servers: { imap: account.imap, smtp: account.smtp }, serversFor: address });
-  }
+  const { imap, smtp } = account ? serversOf(account) : {};
+  if (imap && smtp) useSetupForm.setState({ servers: { imap, smtp }, serversFor: address });
 }
 
 export const accountWith = (address: string) =>

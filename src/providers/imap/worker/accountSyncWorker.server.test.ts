@@ -1,3 +1,4 @@
+import type { Socket } from "node:net";
 import { describe, expect, it, vi } from "vitest";
 import { eventually } from "../../../../test/fixtures/eventually";
 import { subjects, WorkersMailbox } from "../../../../test/fixtures/workersMailbox";
@@ -9,6 +10,14 @@ const { servers } = mailbox;
 const mail = mailbox.mail.bind(mailbox);
 const draftCopy = (subject: string) => mail(subject, "", "draft-draft@nuvelomail");
 const onServer = mailbox.onServer.bind(mailbox);
+
+/** Allows one connection at a time. */
+class NarrowRelay extends CuttableRelay {
+  protected override join(client: Socket): void {
+    if (this.isInUse) client.destroy();
+    else super.join(client);
+  }
+}
 
 describe("arrivals", () => {
   it("are announced, but old mail is not, however little of it is recent", async () => {
@@ -45,6 +54,21 @@ describe("arrivals", () => {
     relay.restore();
     await eventually(() => test.announced.length === 2, 5000);
     expect(test.announced).toEqual(["first", "second"]);
+  });
+
+  it("come although the server allows only one connection", async () => {
+    const relay = await new NarrowRelay(servers.ports.imap).start();
+    mailbox.closeLater(relay);
+    const test = mailbox.worker({ imap: relay.port });
+    await test.worker.start();
+    relay.cut();
+    await eventually(() => !relay.isInUse);
+    relay.restore();
+    // Push is the first to try again.
+    await eventually(() => relay.isInUse);
+    await servers.deliver(mailbox.user, mail("new"));
+    await test.worker.syncNow();
+    expect(test.announced).toEqual(["new"]);
   });
 
   it("are checked for once or twice, however many changes the server reports meanwhile", async () => {

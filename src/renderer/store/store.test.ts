@@ -7,6 +7,7 @@ import { shownRows } from "./loading";
 import { createAutoMoveHandler } from "./movedMail";
 import { initialState } from "./state";
 import { useStore } from "./store";
+import { folderChoiceLabel } from "./views";
 
 type Answers = Record<string, (...args: never[]) => unknown>;
 
@@ -191,6 +192,26 @@ test("a late page of another view is dropped", async () => {
   release();
   await more;
   expect(ids()).toHaveLength(100);
+});
+
+test("old mail that was moved to a folder doesn't hide the newer mail that only the server has", async () => {
+  const loadOlder = vi.fn(async () => ({ pulled: 0, exhausted: true }));
+  const listed = rows(150);
+  core({ "messages:list": paged(listed), "messages:loadOlder": loadOlder, ...counts });
+  await store().loadMessages();
+  expect(loadOlder.mock.calls).toEqual([[{ role: "inbox", until: listed[99]!.date }]]);
+});
+
+test("folders of the same name are offered with their parents", () => {
+  const choices = ["Invoices", "2025/Invoices", "2026/Invoices", "2026"].map(
+    (path) => ({ name: path.split("/").at(-1), path, role: "custom" }) as Folder,
+  );
+  expect(choices.map((folder) => folderChoiceLabel(folder, choices))).toEqual([
+    "Invoices",
+    "Invoices (2025)",
+    "Invoices (2026)",
+    "2026",
+  ]);
 });
 
 test("a late response for another view does not mark this one as loaded", async () => {

@@ -1,4 +1,4 @@
-import type { FolderRole } from "./accounts";
+import type { Folder } from "./accounts";
 import type { InboxCategory } from "./categories";
 import type { MessageSummary } from "./messages";
 
@@ -9,7 +9,7 @@ interface MovedMail extends Pick<MessageSummary, "id" | "accountId" | "subject">
 }
 
 export interface MovedToFolder extends MovedMail {
-  toFolder: { id: string; name: string; role: FolderRole | null };
+  toFolder: Pick<Folder, "id" | "name" | "role">;
 }
 
 export interface MovedToTab extends MovedMail {

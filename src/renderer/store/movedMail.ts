@@ -94,7 +94,7 @@ export function createAutoMoveHandler(set: SetStore, get: GetStore): (move: Auto
     const moves = batch;
     batch = [];
     const rules = moves.filter((move) => move.reason === "rule");
-    const text = rules.length > 0 ? ruleNotice(rules, get) : tabNotice(moves, get);
+    const text = rules.length > 0 ? ruleNotice(rules) : tabNotice(moves, get);
     if (!text) return;
     showWhenFree({
       ...text,
@@ -122,7 +122,7 @@ export function createAutoMoveHandler(set: SetStore, get: GetStore): (move: Auto
 
 type NoticeText = Pick<UndoNotice, "label" | "actions">;
 
-function ruleNotice(moves: AutoMove[], get: GetStore): NoticeText | null {
+function ruleNotice(moves: AutoMove[]): NoticeText | null {
   const items = moves.flatMap((move) => move.items);
   const [first] = items;
   if (!first) return null;
@@ -132,15 +132,7 @@ function ruleNotice(moves: AutoMove[], get: GetStore): NoticeText | null {
   const n = items.length;
   if (!rule || items.some((item) => targetId(item) !== targetId(first)))
     return { label: t("moved.rules", { n }) };
-  const folder =
-    "toFolder" in first
-      ? folderLabel(
-          findFolder(get().folders, first.toFolder.id) ?? {
-            ...first.toFolder,
-            role: first.toFolder.role ?? "custom",
-          },
-        )
-      : tabName(targetTab(first));
+  const folder = "toFolder" in first ? folderLabel(first.toFolder) : tabName(targetTab(first));
   return { label: n === 1 ? t("moved.ruleOne", { folder, rule }) : t("moved.ruleMany", { n, folder, rule }) };
 }
 

@@ -1,6 +1,7 @@
 import type { Account, Identity } from "../../common/records/accounts";
 import type { AccountPatch } from "../../common/records/requests";
 import type { AppSettings } from "../../common/records/settings";
+import { SerialQueue } from "../../common/serialQueue";
 import { showFailure } from "../toasts/showFailure";
 import { useStore } from "./store";
 
@@ -9,7 +10,7 @@ type SettingsPart = {
   [Key in keyof AppSettings]: AppSettings[Key] extends object ? Key : never;
 }[keyof AppSettings];
 
-let lastEdit: Promise<unknown> = Promise.resolve();
+const edits = new SerialQueue();
 
 /**
  * True while the page is unloading. Requests still reach the core then, but no response comes back, so an
@@ -42,16 +43,14 @@ export function whenUnlocked(): Promise<void> {
  * from the core's current state, never from what a screen rendered earlier.
  */
 function enqueue(edit: () => Promise<void>): Promise<boolean> {
-  const previousEdit = isUnloading ? Promise.resolve() : lastEdit.then(whenUnlocked);
-  const done = previousEdit.then(edit).then(
+  const done = isUnloading ? edit() : edits.run(() => whenUnlocked().then(edit));
+  return done.then(
     () => true,
     (error: unknown) => {
       showFailure(error);
       return false;
     },
   );
-  lastEdit = done;
-  return done;
 }
 
 /** Changes the settings and updates the page. Resolves to whether the core saved them; reports failures. */

@@ -203,11 +203,8 @@ export class ImapSmtpProvider implements MailProvider {
   }
 
   async watch(folder: Folder, onChange: () => void, options?: WatchOptions): Promise<() => void> {
-    const makeClient = async () => {
-      // Some servers allow only one connection, which everything else needs.
-      await this.connect();
-      return this.connection.newClient(PUSH_CLIENT_OPTIONS);
-    };
+    // Some servers allow only one connection, which everything else needs.
+    const makeClient = () => this.connect().then(() => this.connection.newClient(PUSH_CLIENT_OPTIONS));
     const watcher = new MailboxWatcher(makeClient, folder.remoteId, onChange, options);
     await watcher.start();
     return () => watcher.stop();

@@ -53,7 +53,7 @@ export function AttachmentArea({ draft, openDraft, size, sending, onSendAnyway }
             </Button>
           )}
           {shrinkCandidates(attachments).length > 0 && (
-            <Button size="sm" disabled={shrinking} onClick={() => void size.shrink()}>
+            <Button size="sm" aria-disabled={shrinking} onClick={() => void size.shrink()}>
               {t(shrinking ? "size.shrinking" : "size.shrink")}
             </Button>
           )}

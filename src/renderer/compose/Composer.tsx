@@ -22,6 +22,7 @@ import { useComposeTextStyle } from "./composeTextStyle";
 import { useAutosave, useClosing } from "./draftSaving";
 import { editLink } from "./editLink";
 import { useComposeEditor } from "./editor/useComposeEditor";
+import { useReturnToText } from "./editor/useReturnToText";
 import { addFiles } from "./files/addFiles";
 import { DropOverlay } from "./files/DropOverlay";
 import { useFileDrag } from "./files/useFileDrag";
@@ -73,6 +74,7 @@ export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }:
     acceptFiles(files, "inline");
     editor.view.focus();
   };
+  const returnToText = useReturnToText(editor);
   const drag = useFileDrag((files) => acceptFiles(files, "attach"));
   const saveError = useAutosave(openDraft);
   useSenderFallback(openDraft, editor, setError);
@@ -170,6 +172,8 @@ export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }:
       />
       <div className={minimized ? "hidden" : "contents"}>
         <HeaderRows draft={draft} openDraft={openDraft} editor={editor} onError={setError} />
+      </div>
+      <div className={minimized ? "hidden" : "contents"} {...returnToText}>
         <ToolRow
           draft={draft}
           openDraft={openDraft}
@@ -220,6 +224,7 @@ export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }:
           <ScheduleSend
             value={schedule}
             onChange={editTime}
+            onCancel={() => editor.view.focus()}
             onLeave={rescheduleLetter}
             onEnterKey={sendAtTime}
           />

@@ -133,7 +133,6 @@ function BarButton({ label, pressed, onClick, children }: BarButtonProps) {
       aria-label={label}
       data-tip={label}
       aria-pressed={pressed}
-      onMouseDown={keepFocus}
       onClick={onClick}
       className={classes(
         "inline-flex h-6 items-center rounded-sm px-1.5 whitespace-nowrap",

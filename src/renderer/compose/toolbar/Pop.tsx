@@ -33,6 +33,11 @@ export function Pop({ label, trigger, children, align, role = "menu", className 
             onKeyDown={(event) =>
               moveFocus(event.currentTarget, "button:not(:disabled)", event.key) && event.preventDefault()
             }
+            // A box that is clicked leaves the focus in the text, too.
+            onFocus={({ target, relatedTarget }) =>
+              target.matches("[type=checkbox]:not(:focus-visible)") &&
+              (relatedTarget as HTMLElement | null)?.focus()
+            }
             onMouseDown={(event) => !(event.target instanceof HTMLInputElement) && keepFocus(event)}
             onClick={({ target }) => (target as Element).closest("[role^=menuitem]") && close()}
             className={classes("max-h-[min(26rem,70vh)] overflow-y-auto p-1", className)}

@@ -4,7 +4,6 @@ import { Trash2 } from "lucide-react";
 import type { MessageKey } from "../../../common/i18n/english";
 import { useT } from "../../i18n/useT";
 import { classes } from "../../ui/classes";
-import { keepFocus } from "../../ui/keepFocus";
 import { useRovingToolbar } from "./useRovingToolbar";
 
 const ACTIONS: [MessageKey, (chain: ChainedCommands) => ChainedCommands][] = [
@@ -39,7 +38,6 @@ export function TableBar({ editor }: { editor: Editor }) {
             key={label}
             type="button"
             data-tb=""
-            onMouseDown={keepFocus}
             onClick={() => command(editor.chain().focus()).run()}
             className={classes(
               "inline-flex items-center gap-1 rounded-sm px-1 py-0.5 hover:bg-hover",

@@ -80,14 +80,14 @@ function FileChip({ file, over, onRemove }: FileChipProps) {
   return (
     <span
       data-over={over || undefined}
-      title={over ? t("size.fileOver") : file.filename}
+      title={over ? t("size.fileOver") : undefined}
       className={classes(
-        "inline-flex h-7 max-w-[calc(50cqw-1rem)] items-center gap-1.5 rounded-md border pr-1 pl-2 text-xs",
+        "inline-flex min-h-7 max-w-[calc(50cqw-1rem)] items-center gap-1.5 rounded-md border py-0.5 pr-1 pl-2 text-xs",
         over ? "border-danger bg-danger-soft text-danger" : "bg-sunken",
       )}
     >
       <Paperclip aria-hidden className="size-3.5 shrink-0 text-muted" />
-      <span id={id} className="truncate font-medium">
+      <span id={id} className="min-w-0 wrap-anywhere font-medium">
         {file.filename}
       </span>
       {size !== null && <span className="shrink-0 text-muted">{formatBytes(size)}</span>}

@@ -203,6 +203,11 @@ test.each([
     /^<pre><code>a {2}b<\/code><\/pre><p>&nbsp;&nbsp;Tea &nbsp;&nbsp;&nbsp;3\.00<\/p>$/,
   ],
   [
+    "a heading and code stay whole, whatever their lines are written as",
+    "<h2><div><b>a</b></div><div>b</div></h2><pre><div>js</div><code><div>b</div><div>  c<br></div></code></pre>",
+    /^<h2><strong>a<\/strong><\/h2><h2>b<\/h2><pre><code>js\nb\n {2}c\n<\/code><\/pre>$/,
+  ],
+  [
     "a signature is one clean block",
     '<div data-zm47-signature="" class="a"><p class="b">Ann<script>1</script></p></div>',
     /^<div data-zm47-signature=""><p>Ann<\/p><\/div>$/,

@@ -125,6 +125,7 @@ export function isSelectionRightToLeft({ doc, selection }: EditorState): boolean
   return lines.length > 0 && lines.every(isRightToLeftAt);
 }
 
+const HEADING = ":is(h1, h2, h3, h4, h5, h6)";
 const INLINE = /^(?:a|b|em|font|i|span|strong|u)$/;
 
 function beginsWithText({ childNodes }: Element): boolean {
@@ -140,7 +141,14 @@ export const DivLine = TiptapNode.create({
   name: "divLine",
   parseHTML: () => [
     {
-      tag: "div",
+      // Each further line of a heading becomes another one.
+      tag: `${HEADING} > * + div`,
+      node: "heading",
+      getAttrs: ({ parentElement: heading, previousElementSibling: before }) =>
+        before!.textContent.trim() !== "" && { level: Number(heading!.localName[1]) },
+    },
+    {
+      tag: `div:not(${HEADING} *)`,
       node: "paragraph",
       getAttrs: (div) => beginsWithText(div) && { dir: chosenDirection(div) },
     },

@@ -75,6 +75,7 @@ function convertLayoutToMarkup(body: HTMLElement): void {
   keepWordsApart(body);
   convertGapsToSpaces(body);
   keepLinksInCode(body);
+  joinLinesOfCode(body);
   for (const list of body.querySelectorAll("ol")) splitWhereNumbersJump(list);
 }
 
@@ -104,5 +105,13 @@ function keepLinksInCode(body: HTMLElement): void {
     if (code.localName === "pre") plain.style.whiteSpace = "pre-wrap";
     plain.append(...code.childNodes);
     code.replaceWith(plain);
+  }
+}
+
+/** The editor ends code where a block begins, and many programs write each line as one. */
+function joinLinesOfCode(body: HTMLElement): void {
+  // The innermost first: if it ends with a line break, so do the blocks around it.
+  for (const line of [...body.querySelectorAll("pre :is(br, div, p)")].reverse()) {
+    line.replaceWith(...line.childNodes, line.textContent.endsWith("\n") ? "" : "\n");
   }
 }

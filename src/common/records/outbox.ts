@@ -32,6 +32,8 @@ export interface MovePayload extends MailLists {
   kind: "move";
   fromFolderId: string;
   toFolderId: string;
+  /** Nobody knows yet whether the mail is in the folder. Until the worker has looked, its rows are hidden. */
+  isUnconfirmed?: boolean;
   /**
    * Only for servers that move by copying: the destination's next UID before the first try. All copies that we
    * made have this UID or a higher one.

@@ -4,6 +4,7 @@ import type { BulkOp, MailMove } from "../../common/records/bulk";
 import type { MessageFlags, MessageSummary } from "../../common/records/messages";
 import type { MailLists } from "../../common/records/outbox";
 import { isVirtualFolder } from "../../common/virtualFolders";
+import { newId } from "../../core/ids";
 import type { EngineContext } from "../context";
 import type { Inverse } from "../undoStack";
 import type { ActionLog } from "./actionLog";
@@ -88,9 +89,12 @@ export function moveTo(
     touchFolders(context, copies);
   };
   hideCopies(true);
-  const originals = mail.map(({ original }) => original);
-  const moveBack = moveRows(context, originals, destination);
+  const originalsOf = (isOlder: boolean) =>
+    mail.filter(({ mayBeInInbox }) => mayBeInInbox === isOlder).map(({ original }) => original);
+  const moveBack = moveRows(context, originalsOf(false), destination);
+  const returnToInbox = archiveOlder(context, originalsOf(true), destination);
   return () => {
+    returnToInbox();
     // Mail that comes back from Trash has new UIDs. Without one, a row is matched to its mail by the next sync.
     for (const [folderId, group] of groupByFolder(store.getMessages(hidden)))
       store.moveMessages(idsOf(group), folderId);
@@ -99,11 +103,35 @@ export function moveTo(
   };
 }
 
+/**
+ * Archives mail that may be in the inbox without having a row there. It gets a hidden one, which the worker shows if it
+ * finds the mail in the inbox, and otherwise deletes. So Undo returns only what has left the inbox.
+ */
+function archiveOlder(context: EngineContext, messages: readonly MessageSummary[], destination: Folder) {
+  const { store } = context;
+  const inbox = store.findFolderByRole(destination.accountId, "inbox");
+  if (!inbox || messages.length === 0) return () => {};
+  store.unsnooze(idsOf(messages));
+  touchFolders(context, idsOf(messages));
+  const completeSince = store.completeSince(inbox.id);
+  const rows = messages
+    .filter(({ date }) => date < completeSince)
+    .map((message) => {
+      const id = newId();
+      const flags = { ...message.flags, deleted: true };
+      const categoryHints = { gmailCategory: message.category };
+      return { ...message, id, remoteId: id, folderId: inbox.id, flags, bodyCached: false, categoryHints };
+    });
+  store.upsertMessages(rows);
+  return moveRows(context, rows, destination, { isUnconfirmed: true });
+}
+
 /** Moves just these rows, such as those that a rule has filed. */
 export function moveRows(
   context: EngineContext,
   messages: readonly MessageSummary[],
   destination: Folder,
+  { isUnconfirmed = false } = {},
 ): Inverse {
   const { store } = context;
   const { accountId } = destination;
@@ -113,7 +141,8 @@ export function moveRows(
   changeByFolder(context, movedOut, ({ folderId: fromFolderId, ...mail }) => {
     store.unsnooze(mail.ids);
     store.moveMessages(mail.ids, destination.id);
-    store.enqueue(accountId, "move", { kind: "move", fromFolderId, toFolderId: destination.id, ...mail });
+    const move = { fromFolderId, toFolderId: destination.id, isUnconfirmed, ...mail };
+    store.enqueue(accountId, "move", { kind: "move", ...move });
     isRestored ||= isTrashOrSpam(store.getFolder(fromFolderId)?.role);
     undo.push(() => {
       const origin = store.getFolder(fromFolderId);

@@ -6,7 +6,7 @@ import { eventually } from "../../../test/fixtures/eventually";
 import { listen } from "../../../test/fixtures/loopback";
 import { CuttableRelay } from "../../../test/servers/cuttableRelay";
 import { type MailUser, mailServers } from "../../../test/servers/mailServers";
-import { readMailbox } from "../../../test/servers/readMailbox";
+import { readMailbox, withClient } from "../../../test/servers/readMailbox";
 import { ReceivedFiles } from "./content";
 
 const servers = mailServers();
@@ -72,6 +72,37 @@ it("moves mail locally at once, and on the server as soon as it responds", async
   await eventually(async () => (await readMailbox(servers, user, "INBOX")).length === 3);
   expect(await messages.undo()).toBe(false);
   relay.close();
+});
+
+it("archives a Gmail label's old mail from the inbox, where Undo returns only what was there", async () => {
+  const label = "[Gmail]/Taxes";
+  const lastYear = new Date(Date.now() - 400 * 86_400_000);
+  await withClient(servers, user, async (client) => {
+    await client.mailboxCreate(label);
+    await client.append("INBOX", mail("current"), [], lastYear);
+    for (const subject of ["current", "archived"]) await client.append(label, mail(subject), [], lastYear);
+  });
+  const account = await program.addAccount(servers, user);
+  const { folders, messages } = program.engine;
+  const { id: folderId } = folders.list(account.id).find(({ remoteId }) => remoteId === label)!;
+  await messages.loadOlder({ folderId });
+  const ids = messages.list({ folderId }).map(({ id }) => id);
+  const onServer = async () => {
+    await eventually(() => program.store.countOutbox() === 0);
+    const read = async (folder: string) => (await readMailbox(servers, user, folder)).length;
+    return { inbox: await read("INBOX"), archive: await read("Archive"), label: await read(label) };
+  };
+
+  await messages.archive(ids);
+  expect(await onServer()).toEqual({ inbox: 0, archive: 1, label: 2 });
+  expect(subjectsOf(program.list(account, "archive"))).toEqual(["current"]);
+  await messages.undo();
+  expect(await onServer()).toEqual({ inbox: 1, archive: 0, label: 2 });
+  // Undone before the server knows of it.
+  await Promise.all([messages.archive(ids), messages.undo()]);
+  expect(await onServer()).toEqual({ inbox: 1, archive: 0, label: 2 });
+  expect(subjectsOf(program.list(account, "inbox"))).toEqual(["current"]);
+  expect(program.notifications).toEqual([]);
 });
 
 it("keeps attachments encrypted, whatever the sender called them", async () => {

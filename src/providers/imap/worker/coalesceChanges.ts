@@ -47,9 +47,11 @@ export function coalesceChanges(
 
 /**
  * A message without a UID must be searched for. If that fails, its row fails, and other changes should not fail with
- * it.
+ * it. For unconfirmed rows, one search finds all.
  */
-const hasAllUids = ({ remoteIds }: MailChange) => toUids(remoteIds).length === remoteIds.length;
+const hasAllUids = (change: MailChange) =>
+  (change.kind === "move" && change.isUnconfirmed) ||
+  toUids(change.remoteIds).length === change.remoteIds.length;
 
 /** The change itself, without the mail that it applies to. */
 function changeKey({

@@ -18,6 +18,8 @@ export async function moveMail(context: WorkerContext, rowId: string, payload: M
   const source = db.getFolder(payload.fromFolderId);
   const destination = db.getFolder(payload.toFolderId);
   if (!source || !destination) return;
+  if (payload.isUnconfirmed)
+    return moveMail(context, rowId, await confirmRows(context, rowId, source, payload));
 
   const newUids = await findEarlierCopies(context, rowId, destination, payload);
   const oldUids = await withResolvedUids(
@@ -50,6 +52,21 @@ export async function moveMail(context: WorkerContext, rowId: string, payload: M
   if (!isVirtualFolder(source) && !isSentLabel) return;
   await storeFetched(context, source, await provider.fetchEnvelopes(source, oldUids.map(Number)));
   context.recountAndNotify(source);
+}
+
+/** Shows the rows whose mail is in the folder, and deletes the others. What is left is an ordinary move. */
+async function confirmRows(context: WorkerContext, rowId: string, source: Folder, payload: MovePayload) {
+  const { db } = context;
+  const { ids } = payload;
+  const found = await findOnServer(context, source, db.getMessages(ids), () => true);
+  await context.deleteMessages(ids.filter((id) => !found.has(id)));
+  db.setFlags(ids, { deleted: false });
+  for (const folder of db.listFoldersContaining(ids)) context.recountAndNotify(folder);
+  const remoteIds = ids.map((id) => found.get(id)?.remoteId ?? "");
+  const move = { ...payload, remoteIds, isUnconfirmed: false };
+  // A retry must not look for mail that has left the folder since.
+  db.updateOutboxPayload(rowId, move);
+  return move;
 }
 
 /**

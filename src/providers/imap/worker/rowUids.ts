@@ -92,6 +92,7 @@ export function assignUid({ db }: WorkerContext, id: string, folder: Folder, uid
   // A sync may have found the mail there first and stored it as new.
   const double = db.findIdByRemoteId(folder.id, uid);
   if (double && double !== id) {
+    db.labels.apply([id], db.labels.forMessage(double));
     db.deleteMessages([double]);
     db.recountFolder(folder.id);
   }

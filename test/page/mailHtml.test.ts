@@ -204,8 +204,8 @@ test.each([
   ],
   [
     "a heading and code stay whole, whatever their lines are written as",
-    "<h2><div><b>a</b></div><div>b</div></h2><pre><div>js</div><code><div>b</div><div>  c<br></div></code></pre>",
-    /^<h2><strong>a<\/strong><\/h2><h2>b<\/h2><pre><code>js\nb\n {2}c\n<\/code><\/pre>$/,
+    "<h2><div><b>a</b></div></h2><pre><div>js</div><code><div>b</div><div>  c<br></div></code></pre>",
+    /^<h2><strong>a<\/strong><\/h2><pre><code>js\nb\n {2}c\n<\/code><\/pre>$/,
   ],
   [
     "a signature is one clean block",

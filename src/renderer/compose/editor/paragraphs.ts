@@ -125,7 +125,6 @@ export function isSelectionRightToLeft({ doc, selection }: EditorState): boolean
   return lines.length > 0 && lines.every(isRightToLeftAt);
 }
 
-const HEADING = ":is(h1, h2, h3, h4, h5, h6)";
 const INLINE = /^(?:a|b|em|font|i|span|strong|u)$/;
 
 function beginsWithText({ childNodes }: Element): boolean {
@@ -141,14 +140,8 @@ export const DivLine = TiptapNode.create({
   name: "divLine",
   parseHTML: () => [
     {
-      // Each further line of a heading becomes another one.
-      tag: `${HEADING} > * + div`,
-      node: "heading",
-      getAttrs: ({ parentElement: heading, previousElementSibling: before }) =>
-        before!.textContent.trim() !== "" && { level: Number(heading!.localName[1]) },
-    },
-    {
-      tag: `div:not(${HEADING} *)`,
+      // A paragraph would end the heading that it stands in.
+      tag: "div:not(:is(h1, h2, h3, h4, h5, h6) *)",
       node: "paragraph",
       getAttrs: (div) => beginsWithText(div) && { dir: chosenDirection(div) },
     },

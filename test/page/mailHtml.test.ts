@@ -203,9 +203,9 @@ test.each([
     /^<pre><code>a {2}b<\/code><\/pre><p>&nbsp;&nbsp;Tea &nbsp;&nbsp;&nbsp;3\.00<\/p>$/,
   ],
   [
-    "a heading and code stay whole, whatever their lines are written as",
-    "<h2><div><b>a</b></div></h2><pre><div>js</div><code><div>b</div><div>  c<br></div></code></pre>",
-    /^<h2><strong>a<\/strong><\/h2><pre><code>js\nb\n {2}c\n<\/code><\/pre>$/,
+    "a heading and code stay whole, and their lines apart",
+    "<h2><div><b>a</b></div></h2><pre>12<div>50</div><code><div>b</div><div><br></div><div>  c<br></div></code></pre>",
+    /^<h2><strong>a<\/strong><\/h2><pre><code>12\n50\nb\n\n {2}c<\/code><\/pre>$/,
   ],
   [
     "a signature is one clean block",

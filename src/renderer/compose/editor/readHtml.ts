@@ -14,6 +14,9 @@ import { INCOMING_QUOTE } from "./readableColours";
 const UNKNOWN_BLOCKS = "center, details, dt, legend, main, nav, summary";
 const INLINE = "a, b, em, font, i, label, small, span, strong, u";
 
+/** Marks where a line of code begins or ends. */
+const LINE_EDGE = "\uE000";
+
 /** How the mail that a new letter quotes begins and ends. */
 const QUOTE_START = `<blockquote style="${NEW_QUOTE_STYLE}">`;
 const QUOTE_END = "</blockquote>";
@@ -110,8 +113,13 @@ function keepLinksInCode(body: HTMLElement): void {
 
 /** The editor ends code where a block begins, and many programs write each line as one. */
 function joinLinesOfCode(body: HTMLElement): void {
-  // The innermost first: if it ends with a line break, so do the blocks around it.
-  for (const line of [...body.querySelectorAll("pre :is(br, div, p)")].reverse()) {
-    line.replaceWith(...line.childNodes, line.textContent.endsWith("\n") ? "" : "\n");
+  for (const code of body.querySelectorAll("pre:has(br, div, p)")) {
+    for (const lineBreak of code.querySelectorAll("br")) lineBreak.replaceWith("\n");
+    for (const line of code.querySelectorAll("div, p")) {
+      line.prepend(LINE_EDGE);
+      line.append(LINE_EDGE);
+    }
+    const text = code.textContent.replace(/^\uE000+|\n?\uE000+$/g, "");
+    code.textContent = text.replace(/\n?\uE000+/g, "\n");
   }
 }

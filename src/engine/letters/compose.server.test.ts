@@ -195,6 +195,33 @@ describe("drafts", () => {
     expect(left.sort()).toEqual(["For Ann", "For Ben", ...own]);
   });
 
+  it("keep what another device has written if the open letter is discarded or gets another sender", async () => {
+    const { compose, sync } = program.engine;
+    const other = await program.addAccount(servers, servers.addUser());
+    for (const finish of [
+      (draft: Draft) => compose.deleteDraft(draft.id, draft),
+      async (draft: Draft) => {
+        await compose.saveDraft(draft);
+        await compose.changeFrom(draft, other.id, other.email);
+      },
+    ]) {
+      const draft = await compose.saveDraft(write(), { push: true });
+      await compose.setOpenDrafts([draft.id]);
+      await eventually(
+        () => program.list(account, "drafts")[0]?.remoteId && program.store.countOutbox() === 0,
+      );
+      const [copy] = await onServer("Drafts");
+      await removeAll();
+      await appendMessage(servers, user, "Drafts", edited(copy!.raw, "From the phone"), ["\\Draft"]);
+      await sync.now();
+      await finish(draft);
+      await eventually(() => program.store.countOutbox() === 0);
+      expect((await onServer("Drafts")).map(({ raw }) => raw.includes("From the phone"))).toEqual([true]);
+      await removeAll();
+      await sync.now();
+    }
+  });
+
   it.each([
     ["the letter is left open", () => program.context.notifyServices("tick")],
     ["the program quits", () => program.sending.deliverPending()],

@@ -107,7 +107,11 @@ export class Drafts implements EngineService {
     // A new copy would look like a change to a device that has scheduled the letter, and keep it from being sent. A letter
     // that was deleted while it was open, perhaps by another device, stays deleted.
     const isUpToDate = stored ? !this.copies.isOutdated(stored) : this.states.of(draft.id) === "discarded";
-    if (isUnchanged && isUpToDate) return draft;
+    if (isUnchanged && isUpToDate) {
+      // A draft without a copy, such as one that is to be encrypted, is listed as it is stored.
+      if (push) this.refreshDraftList(draft.accountId);
+      return draft;
+    }
     this.states.clear(draft.id);
     // An incomplete letter must not leave at its scheduled time, before the user has seen the note.
     const interrupted = isInterrupted && { sendError: unsentNote("interrupted"), sendAt: null };

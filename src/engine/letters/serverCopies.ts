@@ -10,6 +10,7 @@ import { nextTurn } from "../../core/turns";
 import { isUid } from "../../providers/imap/uids";
 import { senderName } from "../accounts/identities";
 import type { EngineContext } from "../context";
+import { idsOf } from "../mail/affectedMail";
 import { deleteForever } from "../mail/changeMail";
 import { withMigratedAttachmentPaths } from "../mail/migratedPaths";
 import { readEncryptedFile } from "./composeFiles";
@@ -102,39 +103,46 @@ export class ServerCopies {
   /** Takes a draft's copies out of the server's Drafts folder, and the queued ones out of the outbox. */
   remove(draft: Pick<Draft, "id" | "accountId" | "remoteDraftId">): void {
     const { store } = this.context;
-    const { accountId } = draft;
-    const wasQueued = this.cancelQueued(draft);
+    const { id, accountId } = draft;
+    this.cancelQueued(draft);
     const folder = store.findFolderByRole(accountId, "drafts");
     const stored = this.rowsOf(draft).filter(({ folderId }) => folderId === folder?.id);
-    // Another program may have made the other copies, with words of their own.
-    const current = draft.remoteDraftId ?? "";
-    const uids = isUid(current) ? [current] : stored.map(({ remoteId }) => remoteId).filter(isUid);
-    const queued = store
-      .listOutbox(accountId)
-      .map(({ payload }) => (payload?.kind === "deleteDraft" ? payload.remoteDraftId : ""));
-    for (const remoteDraftId of new Set(uids)) {
-      // The local row has the Message-ID, which lets the worker find the copy in a renumbered folder.
-      if (!queued.includes(remoteDraftId))
-        store.enqueue(accountId, "deleteDraft", { kind: "deleteDraft", remoteDraftId });
-      this.dropCopy(accountId, remoteDraftId);
+    const begunElsewhere = stored.find((row) => row.id === id);
+    if (isUid(draft.remoteDraftId ?? "")) this.removeKnown(accountId, draft.remoteDraftId!);
+    else if (begunElsewhere) deleteForever(this.context, [begunElsewhere]);
+    else if (stored.length > 0) {
+      store.setFlags(idsOf(stored), { deleted: true });
+      this.removeUnknown(draft);
     }
-    if (wasQueued || uids.length > 0) this.context.kick(accountId);
-    // A copy that was moved here a moment ago has no UID yet; the worker finds it all the same.
-    deleteForever(
-      this.context,
-      stored.filter(({ remoteId }) => !isUid(remoteId)),
-    );
+    this.context.kick(accountId);
+  }
+
+  private removeKnown(accountId: string, remoteDraftId: string): void {
+    const { store } = this.context;
+    const isQueued = store
+      .listOutbox(accountId)
+      .some(({ payload }) => payload?.kind === "deleteDraft" && payload.remoteDraftId === remoteDraftId);
+    // The local row has the Message-ID, which lets the worker find the copy in a renumbered folder.
+    if (!isQueued) store.enqueue(accountId, "deleteDraft", { kind: "deleteDraft", remoteDraftId });
+    const folder = store.findFolderByRole(accountId, "drafts");
+    const copy = folder && store.findIdByRemoteId(folder.id, remoteDraftId);
+    if (!copy) return;
+    store.deleteMessages([copy]);
+    this.context.announceFolderChange(accountId, folder.id);
+  }
+
+  /** The worker compares these copies first: if another program has written in one, it becomes a separate draft. */
+  private removeUnknown({ id, accountId }: Pick<Draft, "id" | "accountId">): void {
+    const removal = { kind: "deleteDraft", remoteDraftId: "", draftId: id } as const;
+    this.context.store.enqueue(accountId, "deleteDraft", removal);
   }
 
   /**
    * Replaces a draft's queued copies with their removal, since the server may have stored one although its
-   * answer never came. Returns false if none was queued.
+   * answer never came.
    */
-  cancelQueued({ id, accountId }: Pick<Draft, "id" | "accountId">): boolean {
-    const { store } = this.context;
-    if (store.cancelDraftPushes(accountId, id) === 0) return false;
-    store.enqueue(accountId, "deleteDraft", { kind: "deleteDraft", remoteDraftId: "", draftId: id });
-    return true;
+  cancelQueued(draft: Pick<Draft, "id" | "accountId">): void {
+    if (this.context.store.cancelDraftPushes(draft.accountId, draft.id) > 0) this.removeUnknown(draft);
   }
 
   /** The rows of a draft's copies, in whatever folder they are and whichever program made them. */
@@ -159,16 +167,6 @@ export class ServerCopies {
     return this.context.store
       .listByMessageId(accountId, messageId ?? "")
       .find((row) => row.id !== id && row.folderId === folderId && !row.flags.deleted);
-  }
-
-  /** Drops the local row of a server copy that is being deleted. */
-  private dropCopy(accountId: string, remoteDraftId: string): void {
-    const { store } = this.context;
-    const folder = store.findFolderByRole(accountId, "drafts");
-    const copy = folder && store.findIdByRemoteId(folder.id, remoteDraftId);
-    if (!copy) return;
-    store.deleteMessages([copy]);
-    this.context.announceFolderChange(accountId, folder.id);
   }
 }
 

@@ -37,6 +37,11 @@ const write = (changes: Partial<Draft> = {}): Draft => ({
 const onServer = (folder: string, who = user) => readMailbox(servers, who, folder);
 /** A copy of a draft with other words. Exchange keeps our header fields when another program changes it. */
 const edited = (raw: string, text: string) => Buffer.from(raw.replaceAll("See this", text), "latin1");
+const moveToOtherAccount = async (draft: Draft) => {
+  const { id, email } = await program.addAccount(servers, servers.addUser());
+  await program.engine.compose.saveDraft(draft);
+  await program.engine.compose.changeFrom(draft, id, email);
+};
 const removeAll = () =>
   withClient(servers, user, async (client) => {
     await client.mailboxOpen("Drafts");
@@ -195,16 +200,14 @@ describe("drafts", () => {
     expect(left.sort()).toEqual(["For Ann", "For Ben", ...own]);
   });
 
-  it("keep what another device has written if the open letter is discarded or gets another sender", async () => {
-    const { compose, sync } = program.engine;
-    const other = await program.addAccount(servers, servers.addUser());
-    for (const finish of [
-      (draft: Draft) => compose.deleteDraft(draft.id, draft),
-      async (draft: Draft) => {
-        await compose.saveDraft(draft);
-        await compose.changeFrom(draft, other.id, other.email);
-      },
-    ]) {
+  it.each([
+    ["is discarded", true, (draft: Draft) => program.engine.compose.deleteDraft(draft.id, draft)],
+    ["gets another sender", true, moveToOtherAccount],
+    ["gets another sender before the next sync", false, moveToOtherAccount],
+  ])(
+    "keep what another device has written as a draft of its own if the open letter %s",
+    async (_, isSynced, act) => {
+      const { compose, sync } = program.engine;
       const draft = await compose.saveDraft(write(), { push: true });
       await compose.setOpenDrafts([draft.id]);
       await eventually(
@@ -213,14 +216,16 @@ describe("drafts", () => {
       const [copy] = await onServer("Drafts");
       await removeAll();
       await appendMessage(servers, user, "Drafts", edited(copy!.raw, "From the phone"), ["\\Draft"]);
-      await sync.now();
-      await finish(draft);
+      if (isSynced) await sync.now();
+      await act(draft);
       await eventually(() => program.store.countOutbox() === 0);
-      expect((await onServer("Drafts")).map(({ raw }) => raw.includes("From the phone"))).toEqual([true]);
-      await removeAll();
-      await sync.now();
-    }
-  });
+      const left = await onServer("Drafts");
+      expect(left.map(({ raw }) => raw.includes("From the phone") && !raw.includes(draft.id))).toEqual([
+        true,
+      ]);
+      expect(program.list(account, "drafts")).toHaveLength(1);
+    },
+  );
 
   it.each([
     ["the letter is left open", () => program.context.notifyServices("tick")],

@@ -106,14 +106,13 @@ export class ServerCopies {
     const { id, accountId } = draft;
     this.cancelQueued(draft);
     const folder = store.findFolderByRole(accountId, "drafts");
-    const stored = this.rowsOf(draft).filter(({ folderId }) => folderId === folder?.id);
+    const stored = this.rowsOf(draft).filter((row) => row.folderId === folder?.id && !row.flags.deleted);
     const begunElsewhere = stored.find((row) => row.id === id);
     if (isUid(draft.remoteDraftId ?? "")) this.removeKnown(accountId, draft.remoteDraftId!);
     else if (begunElsewhere) deleteForever(this.context, [begunElsewhere]);
-    else if (stored.length > 0) {
-      store.setFlags(idsOf(stored), { deleted: true });
-      this.removeUnknown(draft);
-    }
+    else store.setFlags(idsOf(stored), { deleted: true });
+    // Another device may have replaced the copy since the last sync.
+    if (stored.length > 0) this.removeUnknown(draft);
     this.context.kick(accountId);
   }
 

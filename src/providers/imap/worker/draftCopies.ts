@@ -180,6 +180,8 @@ export class DraftCopies {
       this.safeToDelete.add(place);
     }
     await this.removeCopies(folder, uids);
+    // Lists the separate drafts at once.
+    if (uids.length > 0) await this.updates.sync(folder).catch(() => {});
   }
 
   /** UIDs of all copies of a draft that the server holds. */

@@ -208,6 +208,11 @@ test.each([
     /^<h2><strong>a<\/strong><\/h2><pre><code>12\n50\nb\n\n {2}c<\/code><\/pre>$/,
   ],
   [
+    "the items of a list in preformatted text stay apart",
+    "<pre>12<br><ul><li>50</li><li>60</li></ul></pre>",
+    /^<pre><code>12<\/code><\/pre><ul><li><p>50<\/p><\/li><li><p>60<\/p><\/li><\/ul>$/,
+  ],
+  [
     "a signature is one clean block",
     '<div data-zm47-signature="" class="a"><p class="b">Ann<script>1</script></p></div>',
     /^<div data-zm47-signature=""><p>Ann<\/p><\/div>$/,

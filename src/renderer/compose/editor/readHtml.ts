@@ -111,9 +111,10 @@ function keepLinksInCode(body: HTMLElement): void {
   }
 }
 
-/** The editor ends code where a block begins, and many programs write each line as one. */
+/** The editor ends code where a block begins, and many programs write each line as one. Lists and tables stay apart. */
 function joinLinesOfCode(body: HTMLElement): void {
-  for (const code of body.querySelectorAll("pre:has(br, div, p)")) {
+  const hasOnlyLines = `:not(:has(:not(br, code, div, p, ${INLINE})))`;
+  for (const code of body.querySelectorAll(`pre:has(br, div, p)${hasOnlyLines}`)) {
     for (const lineBreak of code.querySelectorAll("br")) lineBreak.replaceWith("\n");
     for (const line of code.querySelectorAll("div, p")) {
       line.prepend(LINE_EDGE);

@@ -5,7 +5,7 @@ import { createRoot } from "react-dom/client";
 import { App } from "./app/App";
 import { relayErrors } from "./app/errorRelay";
 import { ignoreFurtherTyping } from "./app/furtherTyping";
-import { ignoreStrayClicks } from "./app/strayClicks";
+import { correctClicks } from "./app/strayClicks";
 import { ignoreStrayDrops } from "./app/strayDrops";
 import { startClock } from "./format/clock";
 import { LockScreen } from "./lock/LockScreen";
@@ -17,7 +17,7 @@ relayErrors();
 // Reminds the core what the page is drawing, so that it knows what to blame for a hang.
 repeatDrawingNoteOnInput();
 // The second click of a double-click must not act on what the first one has put in its place.
-ignoreStrayClicks();
+correctClicks();
 ignoreFurtherTyping();
 ignoreStrayDrops();
 startClock();

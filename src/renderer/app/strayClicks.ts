@@ -1,9 +1,14 @@
+import { isListHidden } from "../store/isOnePane";
+import { useStore } from "../store/store";
+
 /** Two clicks further apart are both meant. Browsers count clicks as one double click for up to 500 ms. */
 const DOUBLE_CLICK_MS = 250;
 
 /** A notice such as "Undo" can appear under the pointer, and even a slow double click isn't meant for it. */
 const NOTICE_CLICK_MS = 1200;
-/** How far the mouse slips between two clicks. Further away, the user has aimed at the notice. */
+/** The same for what appears in the reading pane, such as the next message. */
+const READER_CLICK_MS = 500;
+/** How far the mouse slips during a click, or between two. Further away, the user has aimed. */
 const SLIP_PX = 10;
 
 /** `data-cover` is the area around a dialog, which closes it. */
@@ -12,26 +17,35 @@ const CONTROLS = "a, button, input, select, textarea, label, summary, [role], [d
 /** Controls that act on something else when they are pressed again, such as the next message. */
 const ACTS_ONCE = '[type="submit"], [data-ignore-double-click]';
 
+type Point = Pick<MouseEvent, "x" | "y">;
+const isNear = (one: Point, other: Point) => Math.hypot(one.x - other.x, one.y - other.y) <= SLIP_PX;
+
+/** How long it takes to aim at what a click has put under the pointer. */
+function aimingMs(control: Element | null): number {
+  if (control?.closest("[data-notice]")) return NOTICE_CLICK_MS;
+  // Beside the list, users see which message is next, and quick clicks on the toolbar are all meant.
+  const changing = isListHidden(useStore.getState()) ? "[data-reading-pane]" : "[data-open-mail]";
+  return control?.closest(changing) ? READER_CLICK_MS : 0;
+}
+
 /**
  * Some people double-click everything. The second click must not press what the first one has put under the pointer,
  * such as the next recipient's × or the page behind a dialog, and must not repeat a main button's action.
+ * For others, the mouse slips while they click. The browser takes that for a drag, but it presses the control here.
  */
-export function ignoreStrayClicks(): void {
+export function correctClicks(): void {
   /** The last press, leaving out stray clicks. */
   let pressed = { control: null as Element | null, x: 0, y: 0, timeStamp: 0 };
-  let last = { timeStamp: 0, detail: 0 };
+  let last = new MouseEvent("mousedown");
   let isStray = false;
   const onPress = (event: MouseEvent) => {
     const control = event.target instanceof Element ? event.target.closest(CONTROLS) : null;
     // `detail` counts the clicks at one place, but starts from 1 again after a third.
     const isNext = event.detail > 1 || last.detail === 3;
     const isQuick = isNext && event.timeStamp - last.timeStamp < DOUBLE_CLICK_MS;
-    const isOther = control !== pressed.control;
-    const isAimed =
-      event.timeStamp - pressed.timeStamp > NOTICE_CLICK_MS ||
-      Math.hypot(event.x - pressed.x, event.y - pressed.y) > SLIP_PX;
-    const hitsNewNotice = isOther && !isAimed && control?.closest("[data-notice]") != null;
-    isStray = hitsNewNotice || (isQuick && (isOther || control?.closest(ACTS_ONCE) != null));
+    const isAimed = !isNear(event, pressed) || event.timeStamp - pressed.timeStamp >= aimingMs(control);
+    const actsAnew = control !== pressed.control || control?.closest(ACTS_ONCE) != null;
+    isStray = actsAnew && (isQuick || !isAimed);
     if (!isStray) pressed = { control, x: event.x, y: event.y, timeStamp: event.timeStamp };
     last = event;
     // Some controls already act when the mouse button goes down.
@@ -45,6 +59,9 @@ export function ignoreStrayClicks(): void {
   };
   window.addEventListener("mousedown", onPress, true);
   window.addEventListener("click", ignoreIfStray, true);
+  window.addEventListener("dragend", (event) => {
+    if (isNear(event, last)) last.target?.dispatchEvent(new MouseEvent("click", last));
+  });
   window.addEventListener("keydown", ignoreStrayEnter, true);
 }
 

@@ -20,6 +20,7 @@ export function ReadingPane() {
   const besideList = useStore((state) => (state.settings?.readingPane ?? "right") === "right");
   return (
     <section
+      data-reading-pane
       className={classes("flex min-h-0 min-w-0 flex-1 bg-surface", besideList && !active && "max-lg:hidden")}
     >
       <div className="flex min-w-0 flex-1 flex-col">

@@ -1,4 +1,5 @@
 import { Ellipsis, Puzzle } from "lucide-react";
+import type { MessageSummary } from "../../common/records/messages";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
 import { Button } from "../ui/Button";
@@ -30,8 +31,8 @@ export function AddedActionButtons({
   return <ActionButtons actions={useAddedActions(place)} target={target} />;
 }
 
-/** Opens the menu of all actions for the given messages. */
-export function MoreActions({ ids }: { ids: string[] }) {
+/** Opens the menu of all actions for the given messages, or for one that may not be listed. */
+export function MoreActions({ ids, message }: { ids: string[]; message?: MessageSummary }) {
   const t = useT();
   return (
     <IconButton
@@ -41,7 +42,7 @@ export function MoreActions({ ids }: { ids: string[] }) {
         const { menu, openMenu, closeMenu } = useStore.getState();
         const { left, bottom } = opener.getBoundingClientRect();
         if (menu?.opener === opener) closeMenu();
-        else openMenu({ ids, x: left, y: bottom + 4, opener });
+        else openMenu({ ids, message, x: left, y: bottom + 4, opener });
       }}
     />
   );
@@ -67,7 +68,7 @@ function ActionButton({ action, target }: { action: MailAction; target: ActionTa
   return (
     <IconButton
       icon={icon}
-      label={toolbarLabel ? t(toolbarLabel) : name}
+      label={toolbarLabel && !target.ids ? t(toolbarLabel) : name}
       aria-pressed={isOn}
       iconClass={isOn ? "fill-current text-star" : ""}
       data-ignore-double-click={ignoreDoubleClick}

@@ -23,7 +23,7 @@ export interface ActionTarget {
 export interface MailAction {
   /** A catalogue key, or a function that returns the text. */
   label: MessageKey | (() => string);
-  /** Replaces the label in toolbars, where the text also names the shortcut. */
+  /** Replaces the label in toolbars whose messages the shortcut acts on, too; the text names it. */
   toolbarLabel?: MessageKey;
   icon?: LucideIcon;
   /** Toolbars show its name in place of the icon. */

@@ -25,9 +25,11 @@ const folderOffers = (tool: string) => (target: ActionTarget) =>
 /** For actions that apply only to the open message when run from its own toolbar. */
 const idsOrOpenId = ({ ids, openId }: ActionTarget) => ids ?? (openId === undefined ? undefined : [openId]);
 
-function composeForOpenMessage(mode: "reply" | "replyAll" | "forward") {
+/** Answers the message whose own tools offer it, or else the open one, even if others are selected. */
+function answer(mode: "reply" | "replyAll" | "forward", { ids }: ActionTarget = {}) {
   const { activeId, composeReply } = store();
-  return activeId === null ? undefined : composeReply(activeId, mode);
+  const id = ids?.[0] ?? activeId;
+  return id === null ? undefined : composeReply(id, mode);
 }
 
 /** These shortcuts ignore the selection. */
@@ -43,26 +45,29 @@ function actOnOpenMessage(
 export const ACTIONS = {
   compose: { label: "palette.compose", keys: ["c"], run: () => store().composeNew() },
   reply: {
-    label: "tool.reply",
+    label: "settings.reply.one",
+    toolbarLabel: "tool.reply",
     icon: Reply,
     ignoreDoubleClick: true,
     keys: ["r"],
-    onShortcut: () => composeForOpenMessage(store().settings?.defaultReplyAll ? "replyAll" : "reply"),
-    run: () => composeForOpenMessage("reply"),
+    onShortcut: () => answer(store().settings?.defaultReplyAll ? "replyAll" : "reply"),
+    run: (target) => answer("reply", target),
   },
   replyAll: {
-    label: "tool.replyAll",
+    label: "settings.reply.all",
+    toolbarLabel: "tool.replyAll",
     icon: ReplyAll,
     ignoreDoubleClick: true,
     keys: ["a"],
-    run: () => composeForOpenMessage("replyAll"),
+    run: (target) => answer("replyAll", target),
   },
   forward: {
-    label: "tool.forward",
+    label: "common.forward",
+    toolbarLabel: "tool.forward",
     icon: Forward,
     ignoreDoubleClick: true,
     keys: ["f"],
-    run: () => composeForOpenMessage("forward"),
+    run: (target) => answer("forward", target),
   },
   deleteForever: {
     label: "tool.deleteForever",
@@ -108,7 +113,8 @@ export const ACTIONS = {
     run: (target) => store().unsnooze(idsOrOpenId(target)),
   },
   trash: {
-    label: "tool.delete",
+    label: "common.delete",
+    toolbarLabel: "tool.delete",
     icon: Trash2,
     ignoreDoubleClick: true,
     keys: ["#", "Delete"],
@@ -125,7 +131,8 @@ export const ACTIONS = {
     run: ({ ids }) => store().act("spam", ids),
   },
   star: {
-    label: "tool.star",
+    label: "rules.action.star",
+    toolbarLabel: "tool.star",
     icon: Star,
     isToggledOn: (target) => target.isStarred === true,
     keys: ["s"],

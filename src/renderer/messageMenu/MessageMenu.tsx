@@ -13,11 +13,11 @@ export function MessageMenu() {
   return menu && <OpenMenu key={`${menu.ids.join()} ${menu.x} ${menu.y}`} {...menu} />;
 }
 
-function OpenMenu({ ids, x, y, opener }: NonNullable<ViewState["menu"]>) {
+function OpenMenu({ ids, message, x, y, opener }: NonNullable<ViewState["menu"]>) {
   const t = useT();
   const [choosingFolder, setChoosingFolder] = useState(false);
   // They stay as they were when the menu opened: another device may move the mail meanwhile.
-  const [choices] = useState(() => menuChoicesFor(ids, useStore.getState()));
+  const [choices] = useState(() => menuChoicesFor(ids, useStore.getState(), message));
   const place = useMemo(() => ({ x, y }), [x, y]);
   return (
     <Menu

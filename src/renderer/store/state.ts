@@ -123,8 +123,8 @@ export interface ViewState {
   /** Null where the inbox has no tabs. */
   tabCounts: CategoryCounts | null;
   labels: Label[];
-  /** The open message menu: its messages, its position, and the button that opened it. */
-  menu: { ids: string[]; x: number; y: number; opener?: Element } | null;
+  /** The open message menu: its messages (`message` if it may not be listed), its position, and its button. */
+  menu: { ids: string[]; message?: MessageSummary; x: number; y: number; opener?: Element } | null;
   /** The row that a range selection starts from. */
   anchorId: string | null;
   /**

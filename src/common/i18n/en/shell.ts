@@ -8,6 +8,7 @@ export const shell = {
   "common.ok": "OK",
   "common.edit": "Edit",
   "common.delete": "Delete",
+  "common.forward": "Forward",
   "common.remove": "Remove",
   "common.moveUp": "Move up",
   "common.moveDown": "Move down",

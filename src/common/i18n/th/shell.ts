@@ -11,6 +11,7 @@ export const shell: TextsOf<typeof english> = {
   "common.ok": "ตกลง",
   "common.edit": "แก้ไข",
   "common.delete": "ลบ",
+  "common.forward": "ส่งต่อ",
   "common.remove": "นำออก",
   "common.moveUp": "เลื่อนขึ้น",
   "common.moveDown": "เลื่อนลง",

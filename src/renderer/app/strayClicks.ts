@@ -21,11 +21,11 @@ type Point = Pick<MouseEvent, "x" | "y">;
 const isNear = (one: Point, other: Point) => Math.hypot(one.x - other.x, one.y - other.y) <= SLIP_PX;
 
 /** How long it takes to aim at what a click has put under the pointer. */
-function aimingMs(control: Element | null): number {
+function aimingMs(control: Element | null, isOther: boolean): number {
   if (control?.closest("[data-notice]")) return NOTICE_CLICK_MS;
-  // Beside the list, users see which message is next, and quick clicks on the toolbar are all meant.
-  const changing = isListHidden(useStore.getState()) ? "[data-reading-pane]" : "[data-open-mail]";
-  return control?.closest(changing) ? READER_CLICK_MS : 0;
+  // Beside the list, users see which message is next, and mean each click on the same tool.
+  const isNew = isOther || isListHidden(useStore.getState());
+  return isNew && control?.closest("[data-reading-pane]") ? READER_CLICK_MS : 0;
 }
 
 /**
@@ -43,9 +43,10 @@ export function correctClicks(): void {
     // `detail` counts the clicks at one place, but starts from 1 again after a third.
     const isNext = event.detail > 1 || last.detail === 3;
     const isQuick = isNext && event.timeStamp - last.timeStamp < DOUBLE_CLICK_MS;
-    const isAimed = !isNear(event, pressed) || event.timeStamp - pressed.timeStamp >= aimingMs(control);
-    const actsAnew = control !== pressed.control || control?.closest(ACTS_ONCE) != null;
-    isStray = actsAnew && (isQuick || !isAimed);
+    const isOther = control !== pressed.control;
+    const isAimed =
+      !isNear(event, pressed) || event.timeStamp - pressed.timeStamp >= aimingMs(control, isOther);
+    isStray = (isQuick || !isAimed) && (isOther || control?.closest(ACTS_ONCE) != null);
     if (!isStray) pressed = { control, x: event.x, y: event.y, timeStamp: event.timeStamp };
     last = event;
     // Some controls already act when the mouse button goes down.

@@ -53,14 +53,10 @@ function ActionButton({ action, target }: { action: MailAction; target: ActionTa
   const { toolbarLabel, icon = Puzzle, showsLabel, isToggledOn, ignoreDoubleClick, run } = action;
   const name = actionLabel(action, t);
   const isOn = isToggledOn?.(target);
+  const press = { onClick: () => run(target), "data-ignore-double-click": ignoreDoubleClick };
   if (showsLabel) {
     return (
-      <Button
-        variant="quiet"
-        size="sm"
-        data-ignore-double-click={ignoreDoubleClick}
-        onClick={() => run(target)}
-      >
+      <Button variant="quiet" size="sm" {...press}>
         {name}
       </Button>
     );
@@ -71,8 +67,7 @@ function ActionButton({ action, target }: { action: MailAction; target: ActionTa
       label={toolbarLabel && !target.ids ? t(toolbarLabel) : name}
       aria-pressed={isOn}
       iconClass={isOn ? "fill-current text-star" : ""}
-      data-ignore-double-click={ignoreDoubleClick}
-      onClick={() => run(target)}
+      {...press}
     />
   );
 }

@@ -19,6 +19,12 @@ export function closeMenuAndFocusList(): void {
   requestAnimationFrame(focusMessageList);
 }
 
+/** Handles a choice that completes the menu's work. */
+export const choose = (carryOut: () => unknown) => () => {
+  carryOut();
+  closeMenuAndFocusList();
+};
+
 export interface MenuSectionProps {
   ids: string[];
   choices: MenuChoices;
@@ -59,14 +65,7 @@ export function MessageActionItems({ ids, choices, onMoveTo }: MenuSectionProps 
         </MenuItem>
       )}
       {offered.map((action) => (
-        <MenuItem
-          key={actionLabel(action, t)}
-          icon={action.icon}
-          onSelect={() => {
-            action.run(target);
-            closeMenuAndFocusList();
-          }}
-        >
+        <MenuItem key={actionLabel(action, t)} icon={action.icon} onSelect={choose(() => action.run(target))}>
           {actionLabel(action, t)}
         </MenuItem>
       ))}
@@ -99,10 +98,7 @@ export function FolderChooser({ ids, choices, onBack }: MenuSectionProps & { onB
         <MenuItem
           key={folder.id}
           icon={folderIcon(folder.role)}
-          onSelect={() => {
-            useStore.getState().moveTo(folder.id, ids);
-            closeMenuAndFocusList();
-          }}
+          onSelect={choose(() => useStore.getState().moveTo(folder.id, ids))}
         >
           {folderChoiceLabel(folder, choices.folders)}
         </MenuItem>
@@ -124,10 +120,7 @@ export function MoveToTabItems({ ids, choices }: MenuSectionProps) {
             key={tab}
             icon={TAB_ICONS[tab]}
             chosen={tab === choices.tab}
-            onSelect={() => {
-              useStore.getState().moveToTab(tab, ids);
-              closeMenuAndFocusList();
-            }}
+            onSelect={choose(() => useStore.getState().moveToTab(tab, ids))}
           >
             {t(tabKey(tab))}
           </MenuOption>

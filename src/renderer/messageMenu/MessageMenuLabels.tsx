@@ -6,7 +6,7 @@ import { useStore } from "../store/store";
 import { showFailure } from "../toasts/showFailure";
 import { Form } from "../ui/Form";
 import { MenuItem, MenuSeparator } from "../ui/Menu";
-import { closeMenuAndFocusList, MenuGroup, type MenuSectionProps } from "./MessageMenuItems";
+import { choose, closeMenuAndFocusList, MenuGroup, type MenuSectionProps } from "./MessageMenuItems";
 
 export function LabelItems({ ids, choices }: MenuSectionProps) {
   const t = useT();
@@ -21,15 +21,7 @@ export function LabelItems({ ids, choices }: MenuSectionProps) {
         {labels.map(({ id, name, color }) => {
           const on = choices.allHaveLabel(id);
           return (
-            <MenuItem
-              key={id}
-              dot={color}
-              checked={on}
-              onSelect={() => {
-                setLabel(id, !on, ids);
-                closeMenuAndFocusList();
-              }}
-            >
+            <MenuItem key={id} dot={color} checked={on} onSelect={choose(() => setLabel(id, !on, ids))}>
               {name}
             </MenuItem>
           );

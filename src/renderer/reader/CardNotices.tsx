@@ -66,14 +66,8 @@ function TrackingBadge({ tracked, names }: { tracked: TrackedMessage; names: Nam
 }
 
 /** Remembers the sender as safe: no more warnings, and their pictures load. */
-async function trustSender(accountId: string, email: string, onTrusted: () => void): Promise<void> {
-  try {
-    await mail.shell.trustSender(accountId, email);
-    onTrusted();
-  } catch (error) {
-    showFailure(error);
-  }
-}
+const trustSender = (accountId: string, email: string, onTrusted: () => void) =>
+  mail.shell.trustSender(accountId, email).then(onTrusted).catch(showFailure);
 
 function RiskBanner({ message, content: { body }, blockedCount, onShowImages }: NoticesProps) {
   const t = useT();
@@ -114,7 +108,7 @@ function RiskBanner({ message, content: { body }, blockedCount, onShowImages }: 
     >
       <ul className="my-1 list-disc space-y-0.5 pl-4">
         {reasons.map((reason) => (
-          <li key={reason.code + reason.detail} data-reason={reason.code} className="break-words">
+          <li key={reason.code + reason.detail} className="break-words">
             {reasonText(t, reason)}
           </li>
         ))}

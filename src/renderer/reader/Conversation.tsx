@@ -1,7 +1,6 @@
 import { useLayoutEffect, useRef, useState } from "react";
 import type { MessageSummary } from "../../common/records/messages";
 import { ThreadHelp } from "../ai/slots";
-import { useStore } from "../store/store";
 import { useFetchPreviews } from "../store/useFetchPreviews";
 import { ErrorBoundary } from "../ui/ErrorBoundary";
 import { type CardActions, MessageCard } from "./MessageCard";
@@ -16,7 +15,7 @@ const READABLE_HEIGHT_MIN = { first: 270, later: 320 };
 const stateAfterOpening = (id: string) => ({ openedId: id, expanded: [id], focusId: id });
 
 export function Conversation({ active }: { active: MessageSummary }) {
-  const { thread, isReady, drop } = useThread(active);
+  const { thread, isReady } = useThread(active);
   useFetchPreviews(thread);
   const cards = useRef<HTMLDivElement>(null);
   const [opened, setOpened] = useState(stateAfterOpening(active.id));
@@ -29,11 +28,6 @@ export function Conversation({ active }: { active: MessageSummary }) {
           ? { ...before, expanded: before.expanded.filter((other) => other !== id) }
           : { ...before, expanded: [...before.expanded, id], focusId: id },
       ),
-    removeDiscarded(id) {
-      const { activeId, setActive } = useStore.getState();
-      if (id === activeId) setActive(null);
-      else drop(id);
-    },
   }));
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: earlier messages push the open one down as they arrive

@@ -10,12 +10,14 @@ import { Chip } from "../ui/Chip";
 /**
  * Lets the user edit or discard a draft. For a letter that is being sent, the only option is to take it back.
  */
-export function DraftStrip({ message, onDiscarded }: { message: MessageSummary; onDiscarded: () => void }) {
+export function DraftStrip({ message }: { message: MessageSummary }) {
   const t = useT();
   const { editDraft, discardMessage, cancelSend } = useStore.getState();
   const sendingTextKey = useStore((state) => sendingStatusKey(state, message.accountId));
   const discard = async () => {
-    if (await discardMessage(message)) onDiscarded();
+    const isDiscarded = await discardMessage(message);
+    const { activeId, setActive } = useStore.getState();
+    if (isDiscarded && activeId === message.id) setActive(null);
   };
   const { outgoing, messageId } = message;
   const draftId = draftIdFromMessageId(messageId);

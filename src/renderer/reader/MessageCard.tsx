@@ -27,7 +27,6 @@ import { isOnlyText, type MessageContentState, useMessageContent } from "./useMe
 export interface CardActions {
   focus(id: string): void;
   toggle(id: string): void;
-  removeDiscarded(id: string): void;
 }
 
 interface MessageCardProps {
@@ -63,7 +62,6 @@ export const MessageCard = memo(function MessageCard({
     <article
       data-id={message.id}
       data-unread={message.flags.seen ? "0" : "1"}
-      data-folded={shownBody?.quoted ? "1" : "0"}
       onPointerDownCapture={onFocus}
       className={classes(
         "@container scroll-mt-3 overflow-clip rounded-xl border shadow-raised",
@@ -78,7 +76,7 @@ export const MessageCard = memo(function MessageCard({
         onToggle={() => actions.toggle(message.id)}
       />
       {expanded && !isOpenedInList && !isDraft && <CardTools message={message} />}
-      {isDraft && <DraftStrip message={message} onDiscarded={() => actions.removeDiscarded(message.id)} />}
+      {isDraft && <DraftStrip message={message} />}
       {expanded && (
         <div className="min-h-12 border-t bg-mail-page">
           <CardNotices

@@ -1,6 +1,6 @@
 import { KeyRound } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
-import { htmlToText } from "../../common/html/htmlToText";
+import { bodyText } from "../../common/html/htmlToText";
 import type { MessageBody } from "../../common/records/messages";
 import { findSignInCode } from "../../common/signInCode";
 import { useT } from "../i18n/useT";
@@ -12,23 +12,21 @@ import { HelpLink } from "../ui/HelpLink";
 export function SignInCode({ subject, body }: { subject: string; body: MessageBody }) {
   const t = useT();
   const wanted = useStore((state) => state.settings?.notifications.showCodes !== false);
-  const [copyCount, setCopyCount] = useState(0);
-  const [copied, setCopied] = useState(false);
+  const [copiedAt, setCopiedAt] = useState(0);
   useEffect(() => {
-    if (copyCount === 0) return;
-    setCopied(true);
-    const timer = setTimeout(() => setCopied(false), 2000);
+    if (copiedAt === 0) return;
+    const timer = setTimeout(() => setCopiedAt(0), 2000);
     return () => clearTimeout(timer);
-  }, [copyCount]);
+  }, [copiedAt]);
 
   const code = useMemo(
-    () => wanted && findSignInCode({ subject, text: body.text || htmlToText(body.html ?? "") })?.code,
+    () => wanted && findSignInCode({ subject, text: bodyText(body) })?.code,
     [wanted, subject, body],
   );
   if (!code) return null;
   const copy = async () => {
     await mail.shell.copyCode(code);
-    setCopyCount((count) => count + 1);
+    setCopiedAt(Date.now());
   };
   return (
     <div className="flex flex-wrap items-center gap-3">
@@ -37,7 +35,7 @@ export function SignInCode({ subject, body }: { subject: string; body: MessageBo
         <span className="text-muted">{t("notify.codeLabel")}</span>
         <span className="selectable font-mono text-base font-semibold tracking-wider">{code}</span>
         <Button variant="quiet" size="sm" onClick={() => void copy().catch(showFailure)}>
-          {t(copied ? "notify.codeCopied" : "reading.copyCode")}
+          {t(copiedAt ? "notify.codeCopied" : "reading.copyCode")}
         </Button>
       </div>
       <HelpLink slug="sign-in-codes" />

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from "react";
+import { useEffect, useState } from "react";
 import type { MessageSummary } from "../../common/records/messages";
 import { reuseUnchangedItems } from "../store/reuseUnchangedItems";
 import { useStore } from "../store/store";
@@ -36,15 +36,6 @@ export function useThread(active: MessageSummary) {
     );
   }, [id, threadId, accountId, tick, locked]);
 
-  /** Takes a message out of the conversation at once, without waiting for the next load. */
-  const drop = useCallback(
-    (messageId: string) =>
-      setThread(({ openedId, messages }) => ({
-        openedId,
-        messages: messages.filter((message) => message.id !== messageId),
-      })),
-    [],
-  );
   const hasOpenMessage = thread.messages.some((message) => message.id === id);
-  return { thread: hasOpenMessage ? thread.messages : [active], isReady: thread.openedId === id, drop };
+  return { thread: hasOpenMessage ? thread.messages : [active], isReady: thread.openedId === id };
 }

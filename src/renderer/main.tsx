@@ -16,7 +16,7 @@ import { useStore } from "./store/store";
 relayErrors();
 // Reminds the core what the page is drawing, so that it knows what to blame for a hang.
 repeatDrawingNoteOnInput();
-// The second click of a double-click must not act on what the first one has put in its place.
+// The second click of a double-click must not act on what the first one has put in its place, and slips must count.
 correctClicks();
 ignoreFurtherTyping();
 ignoreStrayDrops();

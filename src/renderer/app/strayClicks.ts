@@ -31,7 +31,8 @@ function aimingMs(control: Element | null, isOther: boolean): number {
 /**
  * Some people double-click everything. The second click must not press what the first one has put under the pointer,
  * such as the next recipient's × or the page behind a dialog, and must not repeat a main button's action.
- * For others, the mouse slips while they click. The browser takes that for a drag, but it presses the control here.
+ *
+ * For others, the mouse slips while they click. The browser takes that for a drag, so the control is pressed from here.
  */
 export function correctClicks(): void {
   /** The last press, leaving out stray clicks. */

@@ -108,7 +108,7 @@ function RiskBanner({ message, content: { body }, blockedCount, onShowImages }: 
     >
       <ul className="my-1 list-disc space-y-0.5 pl-4">
         {reasons.map((reason) => (
-          <li key={reason.code + reason.detail} className="break-words">
+          <li key={reason.code + reason.detail} data-reason={reason.code} className="break-words">
             {reasonText(t, reason)}
           </li>
         ))}

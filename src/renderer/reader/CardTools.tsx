@@ -7,7 +7,7 @@ import { useFocusListOnUnmount } from "../ui/useFocusListOnUnmount";
 
 const TOOLS = [ACTIONS.reply, ACTIONS.replyAll, ACTIONS.forward, ACTIONS.star, ACTIONS.trash];
 
-/** For a further message of the conversation: the toolbar and the keys act on the one that was opened in the list. */
+/** The tools of a further open message: the toolbar and the keys act on the one that was opened in the list. */
 export function CardTools({ message }: { message: MessageSummary }) {
   useFocusListOnUnmount();
   const role = useStore(({ folders }) => messageRole(message, folders));

@@ -62,6 +62,7 @@ export const MessageCard = memo(function MessageCard({
     <article
       data-id={message.id}
       data-unread={message.flags.seen ? "0" : "1"}
+      data-folded={shownBody?.quoted ? "1" : "0"}
       onPointerDownCapture={onFocus}
       className={classes(
         "@container scroll-mt-3 overflow-clip rounded-xl border shadow-raised",

@@ -1,18 +1,12 @@
 import { Zap } from "lucide-react";
-import { useEffect, useState } from "react";
-import type { Template } from "../../common/records/templates";
 import { useStore } from "../store/store";
+import { useResponse } from "../store/useResponse";
 import { Button } from "../ui/Button";
-import { showResponse } from "../ui/showResponse";
 
 /** Buttons that each open a reply with a template already filled in. */
 export function QuickReplies({ id, accountId }: { id: string; accountId: string }) {
-  const [templates, setTemplates] = useState<Template[]>([]);
-  useEffect(() => {
-    const request = mail.templates.list(accountId).catch(() => []);
-    return showResponse(request, (list) => setTemplates(list.filter(({ quick }) => quick).slice(0, 3)));
-  }, [accountId]);
-
+  const [all] = useResponse(() => mail.templates.list(accountId).catch(() => []), [accountId]);
+  const templates = all?.filter(({ quick }) => quick).slice(0, 3) ?? [];
   const { composeReply } = useStore.getState();
   if (templates.length === 0) return null;
   return (

@@ -78,7 +78,12 @@ export function SecurityBanner(props: SecurityProps) {
   const Icon = iconOf(security);
   const isExpandable = hasDetails(security);
   return (
-    <div className={classes("rounded-lg text-sm", TONES[toneOf(security)])}>
+    <div
+      data-signature={security.signature}
+      data-encrypted={security.encrypted}
+      data-decrypted={security.decrypted}
+      className={classes("rounded-lg text-sm", TONES[toneOf(security)])}
+    >
       <button
         type="button"
         disabled={!isExpandable}

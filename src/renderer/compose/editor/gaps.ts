@@ -1,4 +1,5 @@
-const INLINE = "a, b, code, em, font, i, label, small, span, strong, u";
+/** Elements whose styles can keep words apart. Web pages pad code, too, but the sentence around it has its own spaces. */
+export const INLINE = "a, b, em, font, i, label, small, span, strong, u";
 
 /** Whether a length is wide enough to keep two words apart. Anything narrower only makes room within a word. */
 const isWide = (length: string) => Number.parseFloat(length) > (/p[xt]$/.test(length) ? 2 : 0);

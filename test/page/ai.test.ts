@@ -196,6 +196,16 @@ const pasteHtml = (html: string) =>
     document.querySelector(".tiptap").dispatchEvent(paste);
   })()`);
 
+test("what is typed right after Escape closes the panel goes into the letter", async () => {
+  await reply("Hi");
+  await help();
+  await page.locator("[role=dialog] input:focus").waitFor();
+  await page.keyboard.type("x");
+  await page.keyboard.press("Escape");
+  await page.keyboard.type(" Suda");
+  expect(await editor().innerText()).toMatch(/^Hi Suda\n/);
+});
+
 test("a whole reply is rewritten without its quote, which stays as it was; one Undo takes it back", async () => {
   await reply("hi suda, looks ok");
   const before = await editor().innerHTML();

@@ -178,32 +178,35 @@ export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }:
         <HeaderRows draft={draft} openDraft={openDraft} editor={editor} onError={setError} />
       </div>
       <div className={minimized ? "hidden" : "contents"} {...returnToText}>
-        <ToolRow
-          draft={draft}
-          openDraft={openDraft}
-          editor={editor}
-          isFormattingShown={showFormatting}
-          onToggleFormatting={toggleFormatting}
-          onMinimize={onMinimize}
-        />
-        {draft.sendError && (
-          <Banner tone="caution" icon={CircleAlert} className="mx-3 my-1.5 shrink-0">
-            {draftNoteText(draft.sendError, t)}
-          </Banner>
-        )}
-        {showFormatting && (
-          <FormatToolbar editor={editor} defaultFont={textStyle.font} defaultSizePx={textStyle.sizePx} />
-        )}
-        <ComposeBody editor={editor} />
-        {/* Below the text, so that the text doesn't move when the cursor enters a table. */}
-        <TableBar editor={editor} />
-        <AttachmentArea
-          draft={draft}
-          openDraft={openDraft}
-          size={size}
-          sending={sending}
-          onSendAnyway={() => void send(true)}
-        />
+        {/* Scrolls where the tools and files leave no room for the text, so that the recipients and "Send" stay in view. */}
+        <div className="flex min-h-20 flex-1 flex-col overflow-y-auto">
+          <ToolRow
+            draft={draft}
+            openDraft={openDraft}
+            editor={editor}
+            isFormattingShown={showFormatting}
+            onToggleFormatting={toggleFormatting}
+            onMinimize={onMinimize}
+          />
+          {draft.sendError && (
+            <Banner tone="caution" icon={CircleAlert} className="mx-3 my-1.5 shrink-0">
+              {draftNoteText(draft.sendError, t)}
+            </Banner>
+          )}
+          {showFormatting && (
+            <FormatToolbar editor={editor} defaultFont={textStyle.font} defaultSizePx={textStyle.sizePx} />
+          )}
+          <ComposeBody editor={editor} />
+          {/* Below the text, so that the text doesn't move when the cursor enters a table. */}
+          <TableBar editor={editor} />
+          <AttachmentArea
+            draft={draft}
+            openDraft={openDraft}
+            size={size}
+            sending={sending}
+            onSendAnyway={() => void send(true)}
+          />
+        </div>
         {(error || saveError) && (
           <p role="alert" className="shrink-0 px-4 pt-1 text-sm text-danger">
             {error ?? t("compose.notSaved", { error: saveError! })}

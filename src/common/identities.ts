@@ -20,6 +20,12 @@ export function sendingIdentity(account: Pick<Account, "identities">, email?: st
   return findIdentity(account, email) ?? identities.find(({ isDefault }) => isDefault) ?? identities[0];
 }
 
+/** The name that recipients see beside the sending address; empty if the account is only named by its address. */
+export function senderName(account: Account, email: string): string {
+  const name = sendingIdentity(account, email)?.name || account.displayName;
+  return name === account.email ? "" : name;
+}
+
 /** All addresses of the user, in the form of `normalizeSender`. */
 export function ownAddresses(accounts: readonly Owner[]): ReadonlySet<string> {
   const emails = accounts.flatMap(({ email, identities }) => [email, ...identities.map((own) => own.email)]);

@@ -798,7 +798,8 @@ test("changing the sender changes the signature, but only if the core agrees", a
     const { accounts } = program.engine;
     for (const { id, identities } of accounts.list()) {
       const signatureUse = { newMessages: true, replies: id === "a2" };
-      const signature = { signatureHtml: `<b>Yours, ${id}</b>`, signatureUse };
+      // Without a name of its own, an address is sent with the account's.
+      const signature = { name: "", signatureHtml: `<b>Yours, ${id}</b>`, signatureUse };
       accounts.update(id, { identities: identities.map((identity) => ({ ...identity, ...signature })) });
     }
   });
@@ -813,6 +814,7 @@ test("changing the sender changes the signature, but only if the core agrees", a
   await page.keyboard.type(" you");
   await choose();
   await editor().getByText("Yours, a2").waitFor();
+  await page.getByRole("button", { name: /^From: Riverside Studio </ }).waitFor();
   // Undo reverts the typing, not the signature that belongs to the address.
   await tool("Undo (Ctrl+Z)").click();
   await editor().getByText("Hi", { exact: true }).waitFor();

@@ -1,15 +1,9 @@
-import { findIdentity, sendingIdentity } from "../../common/identities";
+import { findIdentity } from "../../common/identities";
 import type { Account } from "../../common/records/accounts";
 import type { DraftTracking, SecureOptions } from "../../common/records/drafts";
 import type { SecurityOutcome } from "../../common/records/security";
 
 type Encryption = SecurityOutcome["kind"];
-
-/** The name that recipients see beside the sending address; empty if the account is only named by its address. */
-export function senderName(account: Account, email: string): string {
-  const name = sendingIdentity(account, email)?.name || account.displayName;
-  return name === account.email ? "" : name;
-}
 
 /** How a message that is being answered, forwarded or reopened was encrypted. */
 export const encryptionOf = (security?: SecurityOutcome | null): Encryption | null =>

@@ -110,8 +110,10 @@ it("never replaces newer content while it encrypts a plain file", async () => {
 
 it("makes one read-only copy for other programs and removes it on quit or at the next start", async () => {
   await vault.save(at("a"), hello);
-  const copies = await Promise.all([1, 2].map(() => vault.materialize("id/1", at("a"), "../päper.pdf")));
-  expect(new Set(copies)).toEqual(new Set([join(at("tmp"), "id_1", ".._p_per.pdf")]));
+  const copies = await Promise.all(
+    [1, 2].map(() => vault.materialize("id/1", at("a"), "../$(ใบเสนอราคา) 报价（5）.pdf")),
+  );
+  expect(new Set(copies)).toEqual(new Set([join(at("tmp"), "id_1", "_(ใบเสนอราคา) 报价（5）.pdf")]));
   expect(readFileSync(copies[0]!, "utf8")).toBe("hello");
   const [copy, copyFolder] = [copies[0]!, dirname(copies[0]!)].map((path) => statSync(path).mode & 0o777);
   expect([copy, copyFolder]).toEqual([0o400, 0o500]);

@@ -112,7 +112,7 @@ export class AttachmentVault {
 
   private async copyOut(attachmentId: string, path: string, filename: string): Promise<string> {
     const folder = join(this.tempDir, attachmentId.replace(/[^A-Za-z0-9-]/g, "_"));
-    const copy = join(folder, safeName(filename));
+    const copy = join(folder, plainFileName(filename) || "attachment");
     mkdirSync(folder, { recursive: true });
     await decryptToFile(this.readPolicy, path, copy);
     chmodSync(copy, 0o400);
@@ -136,11 +136,6 @@ export class AttachmentVault {
     }
     await work;
   }
-}
-
-function safeName(filename: string): string {
-  const name = plainFileName(filename);
-  return name === "" || name === "." || name === ".." ? "attachment" : name;
 }
 
 function ignoreMissing(error: NodeJS.ErrnoException): undefined {

@@ -18,7 +18,6 @@ import { replayTyping } from "../ui/typingBuffer";
 import { AttachmentArea } from "./AttachmentArea";
 import { ComposeBody } from "./ComposeBody";
 import { useSenderFallback } from "./changeSender";
-import { useComposeTextStyle } from "./composeTextStyle";
 import { useAutosave, useClosing } from "./draftSaving";
 import { editLink } from "./editLink";
 import { useComposeEditor } from "./editor/useComposeEditor";
@@ -57,7 +56,6 @@ export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }:
   const [openDraft] = useState(() => new OpenDraft(draft, setError));
   const { schedule, editTime, rescheduleLetter, canClose } = useSchedule(openDraft);
   const { showFormatting, toggleFormatting } = useFormattingSwitch();
-  const textStyle = useComposeTextStyle();
   const size = useMessageSize(openDraft, draft);
   const { sending, isSubmitted, send } = useSending(openDraft, { size, schedule, setError });
 
@@ -161,7 +159,7 @@ export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }:
         // Whoever comes from another letter goes back there.
         if (!currentTarget.contains(document.activeElement)) noteFocus();
         // Most tools leave the focus where it is, and after Tab that is "Send".
-        if (isButtonFocused()) editor.view.focus();
+        else if (isButtonFocused()) editor.view.focus();
       }}
       onFocus={({ relatedTarget }) => void replayTyping(draft.id, relatedTarget)}
       onPasteCapture={({ clipboardData }) => suspectPaste(draft.id, clipboardData)}
@@ -193,9 +191,7 @@ export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }:
               {draftNoteText(draft.sendError, t)}
             </Banner>
           )}
-          {showFormatting && (
-            <FormatToolbar editor={editor} defaultFont={textStyle.font} defaultSizePx={textStyle.sizePx} />
-          )}
+          {showFormatting && <FormatToolbar editor={editor} />}
           <ComposeBody editor={editor} />
           {/* Below the text, so that the text doesn't move when the cursor enters a table. */}
           <TableBar editor={editor} />

@@ -4,9 +4,9 @@ import { useEditorState } from "@tiptap/react";
 import { AlignCenter, AlignLeft, AlignRight, Trash2 } from "lucide-react";
 import type { KeyboardEvent } from "react";
 import { useT } from "../../i18n/useT";
-import { classes } from "../../ui/classes";
 import { keepFocus } from "../../ui/keepFocus";
 import { moveFocus } from "../../ui/moveFocus";
+import { ToolbarButton } from "../toolbar/ToolbarButton";
 import type { PictureView } from "./PictureView";
 import { activePreset, PRESETS, type Preset } from "./widths";
 
@@ -78,7 +78,7 @@ export function PictureBar({ view, width, natural, onWidth }: PictureBarProps) {
       onMouseDown={keepFocus}
     >
       {PRESET_NAMES.map((name) => (
-        <BarButton
+        <ToolbarButton
           key={name}
           pressed={name === preset}
           onClick={() =>
@@ -86,15 +86,20 @@ export function PictureBar({ view, width, natural, onWidth }: PictureBarProps) {
           }
         >
           {t(`editor.picture.${name}`)}
-        </BarButton>
+        </ToolbarButton>
       ))}
       {alignment !== null && (
         <>
           <i />
           {ALIGNMENTS.map(([name, label, Icon]) => (
-            <BarButton key={name} label={t(label)} pressed={name === alignment} onClick={() => align(name)}>
+            <ToolbarButton
+              key={name}
+              label={t(label)}
+              pressed={name === alignment}
+              onClick={() => align(name)}
+            >
               <Icon aria-hidden className="size-4" />
-            </BarButton>
+            </ToolbarButton>
           ))}
         </>
       )}
@@ -102,7 +107,7 @@ export function PictureBar({ view, width, natural, onWidth }: PictureBarProps) {
       <span className="px-1 whitespace-nowrap text-muted">
         {width ? t("editor.picture.px", { w: width }) : t("editor.picture.auto")}
       </span>
-      <BarButton
+      <ToolbarButton
         label={t("editor.picture.remove")}
         onClick={() => {
           const position = view.getPosition();
@@ -113,33 +118,7 @@ export function PictureBar({ view, width, natural, onWidth }: PictureBarProps) {
         }}
       >
         <Trash2 aria-hidden className="size-4" />
-      </BarButton>
+      </ToolbarButton>
     </div>
-  );
-}
-
-interface BarButtonProps {
-  /** For buttons that show an icon instead of text. */
-  label?: string;
-  pressed?: boolean;
-  onClick: () => void;
-  children: React.ReactNode;
-}
-
-function BarButton({ label, pressed, onClick, children }: BarButtonProps) {
-  return (
-    <button
-      type="button"
-      aria-label={label}
-      data-tip={label}
-      aria-pressed={pressed}
-      onClick={onClick}
-      className={classes(
-        "inline-flex h-6 items-center rounded-sm px-1.5 whitespace-nowrap",
-        pressed ? "bg-accent-soft text-accent" : "hover:bg-hover",
-      )}
-    >
-      {children}
-    </button>
   );
 }

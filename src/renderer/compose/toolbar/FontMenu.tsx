@@ -1,10 +1,12 @@
 import { useT } from "../../i18n/useT";
-import { FONT_FAMILIES, type Font, fontByStack, fontLabel } from "../editor/formats";
+import { useComposeTextStyle } from "../composeTextStyle";
+import { FONT_FAMILIES, fontByStack, fontLabel } from "../editor/formats";
 import { DropdownArrow, Pop, PopItem } from "./Pop";
 import type { ToolMenuProps } from "./toolState";
 
-export function FontMenu({ state, run, defaultFont }: ToolMenuProps & { defaultFont: Font }) {
+export function FontMenu({ state, run }: ToolMenuProps) {
   const t = useT();
+  const { font: defaultFont } = useComposeTextStyle();
   const current = state.fontFamily ? fontByStack(state.fontFamily) : defaultFont;
   const name = current ? fontLabel(current, t) : state.fontFamily?.split(",")[0]?.replace(/["']/g, "").trim();
   const trigger = (

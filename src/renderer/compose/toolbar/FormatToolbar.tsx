@@ -17,7 +17,6 @@ import {
 } from "lucide-react";
 import type { MessageKey } from "../../../common/i18n/english";
 import { useT } from "../../i18n/useT";
-import type { Font } from "../editor/formats";
 import { AlignMenu } from "./AlignMenu";
 import { ColorMenu } from "./ColorMenu";
 import { FontMenu } from "./FontMenu";
@@ -27,13 +26,7 @@ import { ToolbarButton, ToolbarSeparator } from "./ToolbarButton";
 import { type RunCommand, readToolState, type ToolState } from "./toolState";
 import { useRovingToolbar } from "./useRovingToolbar";
 
-interface FormatToolbarProps {
-  editor: Editor;
-  defaultFont: Font;
-  defaultSizePx: number;
-}
-
-export function FormatToolbar({ editor, defaultFont, defaultSizePx }: FormatToolbarProps) {
+export function FormatToolbar({ editor }: { editor: Editor }) {
   const t = useT();
   const roving = useRovingToolbar();
   const state = useEditorState({ editor, selector: ({ editor }) => readToolState(editor) });
@@ -63,8 +56,8 @@ export function FormatToolbar({ editor, defaultFont, defaultSizePx }: FormatTool
       {tool(Undo2, "editor.undo", (chain) => chain.undo(), { disabled: !state.canUndo })}
       {tool(Redo2, "editor.redo", (chain) => chain.redo(), { disabled: !state.canRedo })}
       <ToolbarSeparator />
-      <FontMenu state={state} run={run} defaultFont={defaultFont} />
-      <SizeMenu state={state} run={run} defaultSizePx={defaultSizePx} />
+      <FontMenu state={state} run={run} />
+      <SizeMenu state={state} run={run} />
       <ToolbarSeparator />
       {tool(Bold, "editor.bold", (chain) => chain.toggleBold(), pressedWhen("bold"))}
       {tool(Italic, "editor.italic", (chain) => chain.toggleItalic(), pressedWhen("italic"))}

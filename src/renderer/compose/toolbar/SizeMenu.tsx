@@ -1,12 +1,14 @@
 import { Type } from "lucide-react";
 import { useT } from "../../i18n/useT";
 import { MenuSeparator } from "../../ui/Menu";
+import { useComposeTextStyle } from "../composeTextStyle";
 import { NAMED_SIZES, PX_SIZES } from "../editor/formats";
 import { DropdownArrow, Pop, PopItem } from "./Pop";
 import type { ToolMenuProps } from "./toolState";
 
-export function SizeMenu({ state, run, defaultSizePx }: ToolMenuProps & { defaultSizePx: number }) {
+export function SizeMenu({ state, run }: ToolMenuProps) {
   const t = useT();
+  const { sizePx: defaultSizePx } = useComposeTextStyle();
   const size = state.fontSize ?? defaultSizePx;
   const named = NAMED_SIZES.find(({ px }) => px === size);
   const trigger = (

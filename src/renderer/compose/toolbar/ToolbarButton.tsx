@@ -3,7 +3,8 @@ import { classes } from "../../ui/classes";
 import { keepFocus } from "../../ui/keepFocus";
 
 interface ToolbarButtonProps extends ComponentProps<"button"> {
-  label: string;
+  /** For buttons that show an icon instead of text. */
+  label?: string;
   /** Only for toggle buttons. */
   pressed?: boolean;
 }

@@ -232,8 +232,8 @@ it("reaches mail that was never downloaded, and restores each message's state", 
 
   // Scrolling through the selection downloads some of it.
   const scroll = async (folderId: string) => {
-    await program.context.worker(account.id).loadOlder(folderId, 10);
-    expect(program.list(account, "inbox")).toHaveLength(12);
+    await program.context.worker(account.id).loadOlder(folderId, 5);
+    expect(program.list(account, "inbox")).toHaveLength(27);
   };
   expect(await bulk(account, "INBOX", { kind: "archive" }, scroll)).toMatchObject({ total: 42, failed: 0 });
   await eventually(async () => (await subjectsIn("Archive")).length === 42);

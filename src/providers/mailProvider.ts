@@ -134,8 +134,8 @@ export interface MailProvider {
   /** `exhausted` if all of the folder is stored then. */
   backfill(
     folder: Folder,
-    options: { beforeDate: string; limit: number; known: ReadonlySet<string> },
-  ): Promise<{ envelopes: MessageEnvelope[]; exhausted: boolean }>;
+    options: { completeSince: string; limit: number; known: ReadonlySet<string> },
+  ): Promise<{ envelopes: MessageEnvelope[]; completeSince: string; exhausted: boolean }>;
   fetchBody(folder: Folder, remoteId: string): Promise<FetchedBody>;
   setFlags(folder: Folder, remoteIds: string[], patch: Partial<MessageFlags>): Promise<void>;
   /** Returns old UID → new UID, as far as the server reports them. */

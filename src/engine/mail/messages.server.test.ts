@@ -80,12 +80,18 @@ it("archives a Gmail label's old mail from the inbox, where Undo returns only wh
   await withClient(servers, user, async (client) => {
     await client.mailboxCreate(label);
     await client.append("INBOX", mail("current"), [], lastYear);
+    const wrong = `Date: ${new Date(0).toUTCString()}\r\n${mail("wrong date")}`;
+    await client.append("INBOX", wrong, [], new Date(Date.now() - 300 * 86_400_000));
     for (const subject of ["current", "archived"]) await client.append(label, mail(subject), [], lastYear);
   });
   const account = await program.addAccount(servers, user);
   const { folders, messages } = program.engine;
   const { id: folderId } = folders.list(account.id).find(({ remoteId }) => remoteId === label)!;
   await messages.loadOlder({ folderId });
+  // The inbox is complete down to the mail that this loads, and not down to its date.
+  await program.context
+    .worker(account.id)
+    .loadOlder(program.store.findFolderByRole(account.id, "inbox")!.id, 1);
   const ids = messages.list({ folderId }).map(({ id }) => id);
   const onServer = async () => {
     await eventually(() => program.store.countOutbox() === 0);
@@ -94,14 +100,14 @@ it("archives a Gmail label's old mail from the inbox, where Undo returns only wh
   };
 
   await messages.archive(ids);
-  expect(await onServer()).toEqual({ inbox: 0, archive: 1, label: 2 });
+  expect(await onServer()).toEqual({ inbox: 1, archive: 1, label: 2 });
   expect(subjectsOf(program.list(account, "archive"))).toEqual(["current"]);
   await messages.undo();
-  expect(await onServer()).toEqual({ inbox: 1, archive: 0, label: 2 });
+  expect(await onServer()).toEqual({ inbox: 2, archive: 0, label: 2 });
   // Undone before the server knows of it.
   await Promise.all([messages.archive(ids), messages.undo()]);
-  expect(await onServer()).toEqual({ inbox: 1, archive: 0, label: 2 });
-  expect(subjectsOf(program.list(account, "inbox"))).toEqual(["current"]);
+  expect(await onServer()).toEqual({ inbox: 2, archive: 0, label: 2 });
+  expect(subjectsOf(program.list(account, "inbox"))).toEqual(["current", "wrong date"]);
   expect(program.notifications).toEqual([]);
 });
 

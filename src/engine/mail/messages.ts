@@ -135,9 +135,8 @@ class OlderMail {
   private async loadFolder({ id, accountId }: Folder, until: string | undefined): Promise<number> {
     const worker = this.context.workers.get(accountId);
     if (!worker || this.exhausted.has(id)) return 0;
-    const oldest = this.context.store.completeSince(id);
     // `until` is the date of the last row in the list. The store still has older mail to show below it.
-    if (until && oldest && oldest < until) return 0;
+    if (until && this.context.store.completeSince(id) < until) return 0;
     const { pulled, exhausted } = await worker.loadOlder(id);
     if (exhausted) this.exhausted.add(id);
     return pulled;

@@ -14,7 +14,7 @@ import { toUids, uidSets } from "./uids";
 const FIRST_BATCH = 250;
 /** With more unused UIDs since the last sync, comparing the whole folder is faster than checking each. */
 const UNUSED_UIDS_MAX = 10_000;
-const DATE_MARGIN_DAYS = 2;
+const FIRST_MAIL = new Date("1980");
 
 /** Returns the changes in a folder since its last sync. */
 export function syncFolder(
@@ -194,34 +194,61 @@ async function fetchFlags(client: ImapFlow, range: string, since: bigint | null)
   return updates;
 }
 
-/** Fetches mail that isn't stored yet, starting with messages from before `beforeDate`. */
+/** Fetches the newest mail that isn't stored yet, in whatever order it was filed. */
 export function backfill(
   connection: ImapConnection,
   folder: Folder,
-  { beforeDate, limit, known }: Parameters<MailProvider["backfill"]>[1],
+  { completeSince, limit, known }: Parameters<MailProvider["backfill"]>[1],
 ): ReturnType<MailProvider["backfill"]> {
-  const newestFirst = (a: number, b: number) => b - a;
-  const isOld = (uid: number) => !isNewSinceSync(folder, uid);
+  const isMissing = (uid: number) => !known.has(String(uid)) && !isNewSinceSync(folder, uid);
   return connection.withMailbox(
     folder.remoteId,
     async (client) => {
-      const all = await search(client, folder, { all: true });
-      const missing = all.filter((uid) => isOld(uid) && !known.has(String(uid)));
-      if (missing.length === 0) return { envelopes: [], exhausted: true };
-      // The server compares its own dates, which differ from those in the messages.
-      const before = new Date(beforeDate);
-      before.setUTCDate(before.getUTCDate() + DATE_MARGIN_DAYS);
-      const older = new Set(await search(client, folder, { before }));
-      const wanted = [
-        ...missing.filter((uid) => older.has(uid)).sort(newestFirst),
-        ...missing.filter((uid) => !older.has(uid)).sort(newestFirst),
-      ];
-      const envelopes = await fetchEnvelopes(client, folder, wanted.slice(0, limit));
-      // Not judged by what was fetched: some of it may have been deleted meanwhile.
-      return { envelopes, exhausted: wanted.length <= limit };
+      const missing = await filterInTurns(await search(client, folder, { all: true }), isMissing);
+      const exhausted = missing.length <= limit;
+      const { uids, since } = exhausted
+        ? { uids: missing, since: 0 }
+        : await findNewest(client, folder, missing, Date.parse(completeSince), limit);
+      const envelopes = await fetchEnvelopes(client, folder, uids);
+      return { envelopes, completeSince: new Date(since).toISOString(), exhausted };
     },
     { fresh: true },
   );
+}
+
+/**
+ * Finds at least `limit` messages: all that are newer than `since`. Like the list, it goes by the date that the sender
+ * wrote. Of a day with very much mail it finds only a part, and `since` is the end of that day.
+ */
+async function findNewest(
+  client: ImapFlow,
+  folder: Folder,
+  missing: number[],
+  completeSince: number,
+  limit: number,
+): Promise<{ uids: number[]; since: number }> {
+  const most = 5 * limit;
+  let uids: number[] = [];
+  let since = completeSince;
+  for (let days = 4; uids.length < limit; ) {
+    const start = since - days * DAY_MS;
+    // Servers ignore the time zone, so a day more is searched.
+    const from = new Date(start - DAY_MS);
+    // They take a date that they can't read for 1970. The list shows when such mail arrived.
+    const queries = [{ sentSince: from }, { sentBefore: FIRST_MAIL, since: from }];
+    const found = new Set<number>();
+    for (const query of start < Number(FIRST_MAIL) ? [{ all: true }] : queries)
+      for (const uid of await search(client, folder, { uid: `1:${missing.at(-1)}`, ...query }))
+        found.add(uid);
+    const newer = missing.filter((uid) => found.has(uid));
+    if (newer.length > most && days > 1) days /= 2;
+    else {
+      uids = newer;
+      since = start;
+      days *= 2;
+    }
+  }
+  return uids.length > most ? { uids: uids.slice(-most), since: since + DAY_MS } : { uids, since };
 }
 
 /** Fetches only the header fields used to categorise and assess a message, by UID. */

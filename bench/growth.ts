@@ -115,7 +115,6 @@ export async function work({ info, user, roundTripMs }: Job): Promise<void> {
     provider,
     {},
     {
-      initialWindowDays: 90,
       prefetchBodies: 25,
       pollIntervalMs: PASS_EVERY_MS,
       saveAttachment: () => "",

@@ -62,7 +62,6 @@ async function ourSync({ host, ports }: MailServers, user: MailUser, folder: str
     provider,
     { onMessagesChanged },
     {
-      initialWindowDays: 90,
       prefetchBodies: 25,
       pollIntervalMs: 60_000,
       saveAttachment: () => "",

@@ -44,7 +44,6 @@ export interface SyncOptions {
    */
   listKnown(): Promise<ReadonlyMap<string, KnownMessage | null>>;
   isKnown(uid: string): boolean;
-  initialWindowDays: number;
   /** The folder's state in the server's list of folders. */
   listedState?: FolderState | undefined;
 }

@@ -97,7 +97,7 @@ const SEARCHED = ["subject", "from", "to", "cc", "body"] as const;
 
 /** The number "RE/2018/0663" is "RE-2018-0663" in a file's name. */
 const spellings = (text: string) =>
-  new Set([text, ...["-", "/"].map((separator) => text.replace(/[-/_](?=\d)/g, separator))]);
+  new Set(["-", "/", "_"].map((separator) => text.replace(/[-/_](?=\d)/g, separator)));
 
 function havingAll(texts: readonly string[]): SearchObject {
   const [first, ...others] = texts.map((text) => ({

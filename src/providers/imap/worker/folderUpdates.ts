@@ -90,7 +90,7 @@ export class FolderUpdates {
     run: SyncRun,
     triesLeft = RENUMBERED_TRIES,
   ): Promise<{ folder: Folder; changes: SyncFolderResult } | null> {
-    const { db, provider, options } = this.context;
+    const { db, provider } = this.context;
     const folder = db.getFolder(folderId);
     if (!folder || this.context.isStopped) return null;
     try {
@@ -101,7 +101,6 @@ export class FolderUpdates {
       const changes = await provider.syncFolder(folder, {
         listKnown: () => this.listKnown(folder),
         isKnown: (uid) => db.findIdByRemoteId(folder.id, uid) !== null || pending.isMovedOut(uid),
-        initialWindowDays: options.initialWindowDays,
         listedState: this.listedStates.get(folderId),
       });
       return { folder, changes };

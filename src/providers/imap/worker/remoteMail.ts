@@ -27,9 +27,7 @@ export class RemoteMail {
     await provider.connect();
     const older = await provider.backfill(folder, { completeSince, limit, known });
     await assignUidsFrom(this.context, folder, older.envelopes);
-    const envelopes = older.envelopes.filter(
-      ({ remoteId }) => !known.has(remoteId) && !db.findIdByRemoteId(folderId, remoteId),
-    );
+    const envelopes = older.envelopes.filter(({ remoteId }) => !db.findIdByRemoteId(folderId, remoteId));
     await storeFetched(this.context, folder, envelopes);
     db.setCompleteSince(folderId, older.completeSince);
     this.context.recountAndNotify(folder);

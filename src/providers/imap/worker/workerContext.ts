@@ -44,8 +44,6 @@ export interface SyncWorkerEvents {
 }
 
 export interface SyncWorkerOptions {
-  /** How far back a folder's first sync reaches. */
-  initialWindowDays: number;
   /** How many of the newest inbox messages are prefetched. */
   prefetchBodies: number;
   pollIntervalMs: number;

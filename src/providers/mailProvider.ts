@@ -130,7 +130,7 @@ export interface MailProvider {
   listFolders(options?: { withStates?: boolean }): Promise<RemoteFolder[]>;
   syncFolder(folder: Folder, options: SyncOptions): Promise<SyncFolderResult>;
   fetchEnvelopes(folder: Folder, uids: number[]): Promise<MessageEnvelope[]>;
-  /** `exhausted` if all of the folder is stored then. */
+  /** Fetches all mail down to the returned `completeSince`. `exhausted` if all of the folder is stored then. */
   backfill(
     folder: Folder,
     options: { completeSince: string; limit: number; known: ReadonlySet<string> },

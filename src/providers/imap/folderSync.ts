@@ -217,7 +217,7 @@ export function backfill(
   );
 }
 
-/** Finds all missing mail that is newer than `since`, by the date that the list sorts by: the sender's. */
+/** Finds all missing mail that is newer than `since`. Like the list, it goes by the date that the sender wrote. */
 async function findNewest(
   client: ImapFlow,
   folder: Folder,
@@ -230,14 +230,14 @@ async function findNewest(
     const since = completeSince - days * DAY_MS;
     // Servers ignore the time zone, so a day more is searched.
     const from = new Date(since - DAY_MS);
-    // They take a date that they can't read for 1970. The list shows when such mail arrived.
+    // Many take a date that they can't read for 1970. The list shows when such mail arrived.
     const queries = [{ sentSince: from }, { sentBefore: FIRST_MAIL, since: from }];
     const found = new Set<number>();
     for (const query of from < FIRST_MAIL ? [{ all: true }] : queries)
       for (const uid of await search(client, folder, { uid: `1:${missing.at(-1)}`, ...query }))
         found.add(uid);
     const uids = missing.filter((uid) => found.has(uid));
-    // The next calls fetch the rest.
+    // Of very much mail only a part, so that the user doesn't wait long. The next calls fetch the rest.
     if (uids.length > most) return { uids: uids.slice(-most), since: completeSince };
     if (uids.length >= limit) return { uids, since };
   }

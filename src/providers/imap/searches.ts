@@ -93,7 +93,7 @@ async function searchFolder(
 /** Servers look for the longest part of a word, since a mail can have another apostrophe or hyphen. */
 const longestMatch = (word: string, part: RegExp) => word.match(part)?.sort((a, b) => b.length - a.length)[0];
 
-const SEARCHED = ["subject", "from", "to", "cc", "body"] as const;
+const SEARCHED = ["subject", "from", "to", "cc", "body"];
 
 /** The number "RE/2018/0663" is "RE-2018-0663" in a file's name. */
 const spellings = (text: string) =>

@@ -15,6 +15,7 @@ import { toUids, uidSets } from "./uids";
 const FIRST_BATCH = 250;
 /** With more unused UIDs since the last sync, comparing the whole folder is faster than checking each. */
 const UNUSED_UIDS_MAX = 10_000;
+/** Earlier dates are wrong. */
 const FIRST_MAIL = new Date("1980");
 
 /** Returns the changes in a folder since its last sync. */

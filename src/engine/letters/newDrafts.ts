@@ -151,12 +151,9 @@ function answerRecipients(
   const answered = choices.find((people) => people.length > 0) ?? [];
   if (mode === "reply") return { to: answered, cc: [] };
   const addressed = new Set(answered.map(({ email }) => email.toLowerCase()));
-  const rest = others([...to, ...cc]).filter(({ email }) => {
-    const isDuplicate = addressed.has(email.toLowerCase());
-    addressed.add(email.toLowerCase());
-    return !isDuplicate;
-  });
-  return { to: answered, cc: rest };
+  const byEmail = Map.groupBy(others([...to, ...cc]), ({ email }) => email.toLowerCase());
+  const rest = [...byEmail].filter(([email]) => !addressed.has(email));
+  return { to: answered, cc: rest.map(([, [person]]) => person!) };
 }
 
 /** Rebuilds a draft from its message, because it was written elsewhere or its record is gone. */

@@ -148,7 +148,7 @@ it("sorts the mail of a new account once", async () => {
   const states = await eventually(() => {
     const told = program.payloads("sorting:status");
     return told.at(-1)?.phase === "done" && told;
-  }, 40_000);
+  });
   expect(states.at(-1)).toMatchObject({ screen: true, summary: { total: 1000 } });
   expect(states.map(({ phase }) => phase)).toContain("waiting");
   expect(program.store.getKv(`inboxSorted:${account.id}`, null)).toMatchObject({ total: 1000 });

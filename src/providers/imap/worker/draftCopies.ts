@@ -217,7 +217,9 @@ export class DraftCopies {
    * tell, since Exchange puts each message together anew.
    */
   private async hashWords(raw: Uint8Array): Promise<string> {
-    const { subject, to, cc, bcc, searchText, attachments } = await this.context.readMail(raw, "");
+    // In shared memory, the thread that reads it needs no copy.
+    const mail = await this.context.readMail(await joinInTurns([raw]), "");
+    const { subject, to, cc, bcc, searchText, attachments } = mail;
     const people = [...to, ...cc, ...bcc].map(({ email }) => email);
     const words = [subject, ...people, searchText, ...attachments.map(({ size }) => size)].join(" ");
     return createHash("sha256").update(words.replace(/\s+/g, "")).digest("hex");

@@ -232,11 +232,8 @@ async function findNewest(
     // Servers ignore the time zone, so a day more is searched.
     const from = new Date(since - DAY_MS);
     // Many take a date that they can't read for 1970. The list shows when such mail arrived.
-    const queries = [{ sentSince: from }, { sentBefore: FIRST_MAIL, since: from }];
-    const found = new Set<number>();
-    for (const query of from < FIRST_MAIL ? [{ all: true }] : queries)
-      for (const uid of await search(client, folder, { uid: `1:${missing.at(-1)}`, ...query }))
-        found.add(uid);
+    const or = [{ sentSince: from }, { sentBefore: FIRST_MAIL, since: from }];
+    const found = new Set(await search(client, folder, from < FIRST_MAIL ? { all: true } : { or }));
     const uids = missing.filter((uid) => found.has(uid));
     // Of very much mail only a part, so that the user doesn't wait long. The next calls fetch the rest.
     if (uids.length > most) return { uids: uids.slice(-most), since: completeSince };

@@ -3,7 +3,6 @@ import { useEffect, useRef, useState } from "react";
 import { LABEL_NAME_MAX } from "../../common/labels";
 import { useT } from "../i18n/useT";
 import { useStore } from "../store/store";
-import { showFailure } from "../toasts/showFailure";
 import { Form } from "../ui/Form";
 import { MenuItem, MenuSeparator } from "../ui/Menu";
 import { choose, closeMenuAndFocusList, MenuGroup, type MenuSectionProps } from "./MessageMenuItems";
@@ -57,14 +56,10 @@ function NewLabel({ ids }: { ids: string[] }) {
   const create = async () => {
     const { refreshLabels, setLabel } = useStore.getState();
     if (!name.trim()) return;
-    try {
-      const label = await mail.labels.create(name.trim());
-      await refreshLabels();
-      await setLabel(label.id, true, ids);
-      closeMenuAndFocusList();
-    } catch (error) {
-      showFailure(error);
-    }
+    const label = await mail.labels.create(name.trim());
+    await refreshLabels();
+    await setLabel(label.id, true, ids);
+    closeMenuAndFocusList();
   };
   return (
     <Form onSubmit={create}>

@@ -4,6 +4,7 @@ import { useT } from "../i18n/useT";
 import { useAccount } from "../people/usePeople";
 import { askConfirm } from "../ui/ask";
 import { Chip } from "../ui/Chip";
+import { classes } from "../ui/classes";
 import { IconButton } from "../ui/IconButton";
 import type { OrderedList } from "./useOrderedList";
 
@@ -37,24 +38,48 @@ export function OrderedRows<Item extends { id: string }>({
 }
 
 interface OrderedRowProps {
-  list: OrderedList<{ id: string; name: string }>;
+  list: OrderedList<{ id: string; name: string; accountId: string | null }>;
   index: number;
+  /** What the item does or holds. */
+  text: string;
+  /** Shown beside the item's name. */
+  detail?: ReactNode;
+  isFaint?: boolean;
   /** The confirmation question for deleting the item. */
   deleteQuestion: string;
-  onEdit: () => void;
+  /** A switch in front of the item. */
   children: ReactNode;
 }
 
 /** A row with buttons to move, edit and delete its item. */
-export function OrderedRow({ list, index, deleteQuestion, onEdit, children }: OrderedRowProps) {
+export function OrderedRow({
+  list,
+  index,
+  text,
+  detail,
+  isFaint,
+  deleteQuestion,
+  children,
+}: OrderedRowProps) {
   const t = useT();
+  const item = list.items[index]!;
   const remove = async () => {
-    if (await askConfirm(deleteQuestion, t("common.delete"))) list.remove(list.items[index]!.id);
+    if (await askConfirm(deleteQuestion, t("common.delete"))) list.remove(item.id);
   };
   const last = list.items.length - 1;
   return (
-    <fieldset aria-label={list.items[index]?.name} className="flex min-w-0 items-center gap-3 py-2.5">
+    <fieldset aria-label={item.name} className="flex min-w-0 items-center gap-3 py-2.5">
       {children}
+      <div className={classes("min-w-0 flex-1", isFaint && "opacity-55")}>
+        <div className="flex items-center gap-2">
+          <span className="truncate text-sm font-medium">{item.name}</span>
+          <AccountChip accountId={item.accountId} />
+          {detail}
+        </div>
+        <p data-tip={text} className="truncate text-xs text-muted">
+          {text}
+        </p>
+      </div>
       <div className="flex shrink-0">
         <IconButton
           icon={ArrowUp}
@@ -68,7 +93,7 @@ export function OrderedRow({ list, index, deleteQuestion, onEdit, children }: Or
           aria-disabled={index === last}
           onClick={() => index < last && list.move(index, 1)}
         />
-        <IconButton icon={Pencil} label={t("common.edit")} onClick={onEdit} />
+        <IconButton icon={Pencil} label={t("common.edit")} onClick={() => list.edit(item)} />
         <IconButton icon={Trash2} label={t("common.delete")} onClick={() => void remove()} />
       </div>
     </fieldset>
@@ -76,7 +101,7 @@ export function OrderedRow({ list, index, deleteQuestion, onEdit, children }: Or
 }
 
 /** The account that an item applies to; null means all accounts. */
-export function AccountChip({ accountId }: { accountId: string | null }) {
+function AccountChip({ accountId }: { accountId: string | null }) {
   const t = useT();
   const account = useAccount(accountId);
   if (accountId === null) return <Chip>{t("tracking.allAccounts")}</Chip>;

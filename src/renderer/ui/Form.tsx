@@ -1,4 +1,5 @@
 import { type ComponentProps, useRef } from "react";
+import { showFailure } from "../toasts/showFailure";
 
 interface FormProps extends Omit<ComponentProps<"form">, "onSubmit"> {
   onSubmit: () => unknown;
@@ -6,7 +7,7 @@ interface FormProps extends Omit<ComponentProps<"form">, "onSubmit"> {
 
 /**
  * A form that is sent once, however often the user presses Enter: until the promise that `onSubmit` returns has settled,
- * it isn't sent again.
+ * it isn't sent again. If that fails, the user learns why.
  */
 export function Form({ onSubmit, ...rest }: FormProps) {
   const isSending = useRef(false);
@@ -15,6 +16,8 @@ export function Form({ onSubmit, ...rest }: FormProps) {
     isSending.current = true;
     try {
       await onSubmit();
+    } catch (error) {
+      showFailure(error);
     } finally {
       isSending.current = false;
     }

@@ -4,7 +4,7 @@ import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { Button } from "../../ui/Button";
 import { IconButton } from "../../ui/IconButton";
-import { AccountChip, OrderedRow, OrderedRows } from "../OrderedRow";
+import { OrderedRow, OrderedRows } from "../OrderedRow";
 import { SettingBlock } from "../SettingRow";
 import { useOrderedList } from "../useOrderedList";
 import { TemplateForm } from "./TemplateForm";
@@ -35,8 +35,15 @@ export function TemplatesEditor() {
           <OrderedRow
             list={templates}
             index={index}
+            text={template.text.replace(/\s+/g, " ").slice(0, PREVIEW_LENGTH)}
+            detail={
+              template.subject && (
+                <span className="min-w-16 flex-1 truncate text-xs text-muted">
+                  {t("templates.subjectPrefix", { subject: template.subject })}
+                </span>
+              )
+            }
             deleteQuestion={t("templates.confirmDelete")}
-            onEdit={() => templates.edit(template)}
           >
             <IconButton
               icon={Zap}
@@ -45,7 +52,6 @@ export function TemplatesEditor() {
               iconClass={template.quick ? "fill-current text-star" : ""}
               onClick={() => toggleQuick(template)}
             />
-            <TemplateSummary template={template} />
           </OrderedRow>
         )}
       </OrderedRows>
@@ -58,23 +64,5 @@ export function TemplatesEditor() {
         {t("templates.new")}
       </Button>
     </SettingBlock>
-  );
-}
-
-function TemplateSummary({ template: { name, accountId, subject, text } }: { template: Template }) {
-  const t = useT();
-  return (
-    <div className="min-w-0 flex-1">
-      <div className="flex items-center gap-2">
-        <span className="truncate text-sm font-medium">{name}</span>
-        <AccountChip accountId={accountId} />
-        {subject && (
-          <span className="min-w-16 flex-1 truncate text-xs text-muted">
-            {t("templates.subjectPrefix", { subject })}
-          </span>
-        )}
-      </div>
-      <p className="truncate text-xs text-muted">{text.replace(/\s+/g, " ").slice(0, PREVIEW_LENGTH)}</p>
-    </div>
   );
 }

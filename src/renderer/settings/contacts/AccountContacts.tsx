@@ -82,15 +82,8 @@ function ServerUrlForm({
   const [url, setUrl] = useState(knownUrl);
   const [isInvalid, setInvalid] = useState(false);
   useEffect(() => setUrl(knownUrl), [knownUrl]);
-  const save = async () => {
-    try {
-      await mail.contacts.setServerUrl(accountId, url.trim() || null);
-    } catch {
-      setInvalid(true);
-      return;
-    }
-    await onSaved().catch(showFailure);
-  };
+  const save = () =>
+    mail.contacts.setServerUrl(accountId, url.trim() || null).then(onSaved, () => setInvalid(true));
   return (
     <Form onSubmit={save} className="pt-3">
       <TextField

@@ -71,7 +71,7 @@ function NewSender({ onAdded }: { onAdded: () => void }) {
     onAdded();
   };
   return (
-    <Form onSubmit={() => add().catch(showFailure)} className="flex items-center gap-2 py-3">
+    <Form onSubmit={add} className="flex items-center gap-2 py-3">
       <div className="min-w-0 flex-1">
         <TextField
           aria-label={t("inbox.senders")}

@@ -5,9 +5,8 @@ import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { Button } from "../../ui/Button";
 import { Checkbox } from "../../ui/Checkbox";
-import { classes } from "../../ui/classes";
 import { useBusy } from "../../ui/useBusy";
-import { AccountChip, OrderedRow, OrderedRows } from "../OrderedRow";
+import { OrderedRow, OrderedRows } from "../OrderedRow";
 import { SettingBlock } from "../SettingRow";
 import { useOrderedList } from "../useOrderedList";
 import { RuleForm } from "./RuleForm";
@@ -37,8 +36,9 @@ export function RulesPage() {
           <OrderedRow
             list={rules}
             index={index}
+            text={describeRule(rule, { folders, labels }, t)}
+            isFaint={!rule.enabled}
             deleteQuestion={t("rules.confirmDelete")}
-            onEdit={() => rules.edit(rule)}
           >
             <Checkbox
               checked={rule.enabled}
@@ -46,7 +46,6 @@ export function RulesPage() {
               data-tip={t(rule.enabled ? "rules.enabled" : "rules.disabled")}
               onClick={() => void rules.save({ ...rule, enabled: !rule.enabled })}
             />
-            <RuleSummary rule={rule} text={describeRule(rule, { folders, labels }, t)} />
           </OrderedRow>
         )}
       </OrderedRows>
@@ -57,20 +56,6 @@ export function RulesPage() {
         <RunNow disabled={rules.items.length === 0} />
       </div>
     </SettingBlock>
-  );
-}
-
-function RuleSummary({ rule, text }: { rule: Rule; text: string }) {
-  return (
-    <div className={classes("min-w-0 flex-1", !rule.enabled && "opacity-55")}>
-      <div className="flex items-center gap-2">
-        <span className="truncate text-sm font-medium">{rule.name}</span>
-        <AccountChip accountId={rule.accountId} />
-      </div>
-      <p data-tip={text} className="truncate text-xs text-muted">
-        {text}
-      </p>
-    </div>
   );
 }
 

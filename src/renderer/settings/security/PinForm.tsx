@@ -27,16 +27,8 @@ export function PinForm({
   const { showToast } = useStore.getState();
 
   const savePin = async () => {
-    if (pin !== again) {
-      showToast(t("security.err.pin-mismatch"));
-      return;
-    }
-    try {
-      await mail.security.setPin({ pin, ...(pinSet && { current }) });
-    } catch (error) {
-      showFailure(error);
-      return;
-    }
+    if (pin !== again) return showToast(t("security.err.pin-mismatch"));
+    await mail.security.setPin({ pin, ...(pinSet && { current }) });
     setCurrent("");
     setPin("");
     setAgain("");
@@ -46,10 +38,7 @@ export function PinForm({
   };
 
   const removePin = async () => {
-    if (!(await mail.security.clearPin(current))) {
-      showToast(t("security.err.pin-current-wrong"));
-      return;
-    }
+    if (!(await mail.security.clearPin(current))) return showToast(t("security.err.pin-current-wrong"));
     onRemoved();
     onChanged();
   };

@@ -78,33 +78,31 @@ function SearchBox() {
     }
   };
   return (
-    <div className="min-w-0 flex-1">
-      <TextField
-        ref={field}
-        icon={Search}
-        value={query}
-        placeholder={t("list.searchPlaceholder")}
-        onChange={(event) => setSearch(event.target.value)}
-        onKeyDown={onKeyDown}
-        trailing={
-          <>
-            {/* Turns a search in natural language into conditions. */}
-            <NlSearchButton query={query} />
-            {query && (
-              <IconButton
-                icon={X}
-                size="sm"
-                label={t("list.clear")}
-                onClick={() => {
-                  clear();
-                  field.current?.focus();
-                }}
-              />
-            )}
-          </>
-        }
-      />
-    </div>
+    <TextField
+      ref={field}
+      icon={Search}
+      value={query}
+      placeholder={t("list.searchPlaceholder")}
+      onChange={(event) => setSearch(event.target.value)}
+      onKeyDown={onKeyDown}
+      trailing={
+        <>
+          {/* Turns a search in natural language into conditions. */}
+          <NlSearchButton query={query} />
+          {query && (
+            <IconButton
+              icon={X}
+              size="sm"
+              label={t("list.clear")}
+              onClick={() => {
+                clear();
+                field.current?.focus();
+              }}
+            />
+          )}
+        </>
+      }
+    />
   );
 }
 

@@ -15,7 +15,7 @@ interface FieldText {
 /** A field with a label above it and a hint or error below it. */
 function Field({ id, label, hint, error, children }: FieldText & { id: string; children: ReactNode }) {
   return (
-    <div className="flex min-w-0 flex-col gap-1">
+    <div className="flex min-w-0 flex-1 flex-col gap-1">
       {label && (
         <label htmlFor={id} className="text-sm font-medium">
           {label}

@@ -63,15 +63,13 @@ function Questions({ status }: { status: IndexStatus | null }) {
   return (
     <>
       <Form className="flex gap-2" onSubmit={ask}>
-        <div className="min-w-0 flex-1">
-          <TextField
-            autoFocus
-            value={question}
-            placeholder={t("ai.askPlaceholder")}
-            aria-label={t("ai.ask")}
-            onChange={(event) => setQuestion(event.target.value)}
-          />
-        </div>
+        <TextField
+          autoFocus
+          value={question}
+          placeholder={t("ai.askPlaceholder")}
+          aria-label={t("ai.ask")}
+          onChange={(event) => setQuestion(event.target.value)}
+        />
         <Button variant="primary" type="submit" disabled={busy || !wanted} className="h-9!">
           {busy ? <Spinner className="text-current!" /> : <SendHorizontal aria-hidden className="size-4" />}
           {t("ai.askGo")}

@@ -42,19 +42,17 @@ export function SearchSpecChips() {
       </div>
       <div ref={restoreLostFocus}>
         <div className="mt-1.5 flex gap-2">
-          <div className="min-w-0 flex-1">
-            <TextField
-              ref={terms}
-              className="h-8!"
-              value={spec.terms ?? ""}
-              disabled={isLoading}
-              placeholder={t("ai.nlTerms")}
-              onChange={({ target: { value } }) =>
-                setAiSearch(value ? { ...spec, terms: value } : withoutCondition(spec, "terms"))
-              }
-              onKeyDown={(event) => isEnter(event) && run()}
-            />
-          </div>
+          <TextField
+            ref={terms}
+            className="h-8!"
+            value={spec.terms ?? ""}
+            disabled={isLoading}
+            placeholder={t("ai.nlTerms")}
+            onChange={({ target: { value } }) =>
+              setAiSearch(value ? { ...spec, terms: value } : withoutCondition(spec, "terms"))
+            }
+            onKeyDown={(event) => isEnter(event) && run()}
+          />
           <Button
             variant="primary"
             icon={Search}

@@ -151,26 +151,22 @@ function AliasForm({ account, onClose }: { account: Account; onClose: () => void
   };
   return (
     <Form noValidate onSubmit={add} onKeyDown={onEscape(onClose)} className="flex items-start gap-2">
-      <div className="min-w-0 flex-1">
-        <TextField
-          autoFocus
-          type="email"
-          placeholder={t("settings.aliasEmail")}
-          value={email}
-          error={error}
-          onChange={(event) => {
-            setEmail(event.target.value);
-            setError(null);
-          }}
-        />
-      </div>
-      <div className="min-w-0 flex-1">
-        <TextField
-          placeholder={t("settings.aliasName")}
-          value={name}
-          onChange={(event) => setName(event.target.value)}
-        />
-      </div>
+      <TextField
+        autoFocus
+        type="email"
+        placeholder={t("settings.aliasEmail")}
+        value={email}
+        error={error}
+        onChange={(event) => {
+          setEmail(event.target.value);
+          setError(null);
+        }}
+      />
+      <TextField
+        placeholder={t("settings.aliasName")}
+        value={name}
+        onChange={(event) => setName(event.target.value)}
+      />
       <Button type="submit" variant="primary" className="h-9">
         {t("common.add")}
       </Button>

@@ -32,15 +32,13 @@ export function TemplateForm({ templates }: { templates: OrderedList<Template> }
       className="flex flex-col gap-2.5 py-3.5"
     >
       <div className="flex items-center gap-2">
-        <div className="min-w-0 flex-1">
-          <TextField
-            // Not when the user comes back to a half-written one.
-            autoFocus={!template.name}
-            placeholder={t("templates.namePlaceholder")}
-            value={template.name}
-            onChange={(event) => change({ name: event.target.value })}
-          />
-        </div>
+        <TextField
+          // Not when the user comes back to a half-written one.
+          autoFocus={!template.name}
+          placeholder={t("templates.namePlaceholder")}
+          value={template.name}
+          onChange={(event) => change({ name: event.target.value })}
+        />
         <AccountSelect value={template.accountId} onChange={(accountId) => change({ accountId })} />
       </div>
       <TextField

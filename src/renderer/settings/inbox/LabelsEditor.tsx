@@ -121,18 +121,16 @@ function NewLabel() {
       <span className="grid h-9 place-items-center">
         <ColorButton value={color} onChange={setColor} />
       </span>
-      <div className="min-w-0 flex-1">
-        <TextField
-          value={name}
-          maxLength={LABEL_NAME_MAX}
-          placeholder={t("inbox.labelName")}
-          error={error}
-          onChange={(event) => {
-            setName(event.target.value);
-            setError(null);
-          }}
-        />
-      </div>
+      <TextField
+        value={name}
+        maxLength={LABEL_NAME_MAX}
+        placeholder={t("inbox.labelName")}
+        error={error}
+        onChange={(event) => {
+          setName(event.target.value);
+          setError(null);
+        }}
+      />
       <Button type="submit" icon={Plus} className="h-9">
         {t("inbox.createLabel")}
       </Button>

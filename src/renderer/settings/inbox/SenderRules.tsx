@@ -72,14 +72,12 @@ function NewSender({ onAdded }: { onAdded: () => void }) {
   };
   return (
     <Form onSubmit={add} className="flex items-center gap-2 py-3">
-      <div className="min-w-0 flex-1">
-        <TextField
-          aria-label={t("inbox.senders")}
-          placeholder={t("inbox.senderPlaceholder")}
-          value={text}
-          onChange={(event) => setText(event.target.value)}
-        />
-      </div>
+      <TextField
+        aria-label={t("inbox.senders")}
+        placeholder={t("inbox.senderPlaceholder")}
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+      />
       <TabSelect value={tab} onChange={setTab} />
       <Button type="submit" aria-disabled={!text.trim()} className="h-9">
         {t("inbox.add")}

@@ -32,15 +32,13 @@ export function RuleForm({ rules }: { rules: OrderedList<Rule> }) {
       className="flex flex-col gap-2.5 py-3.5 text-sm"
     >
       <div className="flex items-center gap-2">
-        <div className="min-w-0 flex-1">
-          <TextField
-            // Not when the user comes back to a half-written one.
-            autoFocus={!rule.name}
-            placeholder={t("rules.namePlaceholder")}
-            value={rule.name}
-            onChange={(event) => change({ name: event.target.value })}
-          />
-        </div>
+        <TextField
+          // Not when the user comes back to a half-written one.
+          autoFocus={!rule.name}
+          placeholder={t("rules.namePlaceholder")}
+          value={rule.name}
+          onChange={(event) => change({ name: event.target.value })}
+        />
         <AccountSelect
           value={rule.accountId}
           onChange={(accountId) =>

@@ -48,16 +48,14 @@ export function SettingsSearch({
     <div ref={container} onKeyDown={onArrowKey} className="flex min-w-0 flex-col gap-2">
       <div className="flex items-center gap-3">
         {beforeInput}
-        <div className="min-w-0 flex-1">
-          <TextField
-            type="search"
-            icon={Search}
-            placeholder={t("settings.searchPlaceholder")}
-            value={query}
-            onChange={(event) => setQuery(event.target.value)}
-            onKeyDown={onInputKeyDown}
-          />
-        </div>
+        <TextField
+          type="search"
+          icon={Search}
+          placeholder={t("settings.searchPlaceholder")}
+          value={query}
+          onChange={(event) => setQuery(event.target.value)}
+          onKeyDown={onInputKeyDown}
+        />
       </div>
       {query.trim() ? <Hits hits={hits} onOpen={open} /> : children}
     </div>

@@ -24,14 +24,12 @@ export function FindKeyForm() {
   return (
     <div className="flex min-w-0 flex-col gap-2">
       <Form onSubmit={() => email.trim() && lookUp()} className="flex gap-2">
-        <div className="min-w-0 flex-1">
-          <TextField
-            aria-label={t("security.pgp.lookup")}
-            placeholder={t("security.pgp.lookupPlaceholder")}
-            value={email}
-            onChange={(event) => setEmail(event.target.value)}
-          />
-        </div>
+        <TextField
+          aria-label={t("security.pgp.lookup")}
+          placeholder={t("security.pgp.lookupPlaceholder")}
+          value={email}
+          onChange={(event) => setEmail(event.target.value)}
+        />
         <Button type="submit" disabled={busy} className="h-9">
           {t("security.pgp.lookup")}
         </Button>

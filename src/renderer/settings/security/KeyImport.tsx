@@ -34,14 +34,12 @@ export function KeyImport() {
         onChange={(event) => setArmored(event.target.value)}
       />
       <div className="flex gap-2">
-        <div className="min-w-0 flex-1">
-          <TextField
-            type="password"
-            placeholder={t("security.pgp.passphraseIfSecret")}
-            value={passphrase}
-            onChange={(event) => setPassphrase(event.target.value)}
-          />
-        </div>
+        <TextField
+          type="password"
+          placeholder={t("security.pgp.passphraseIfSecret")}
+          value={passphrase}
+          onChange={(event) => setPassphrase(event.target.value)}
+        />
         <Button type="submit" disabled={busy} className="h-9">
           {t(text ? "security.pgp.import" : "security.pgp.importFile")}
         </Button>

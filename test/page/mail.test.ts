@@ -414,6 +414,15 @@ test("where a mail covers the list, a slow double click deletes one, and presses
     await clickAt(time, page.getByRole("button", { name: "Delete (#)" }));
   await page.getByText("Deleted").waitFor();
   expect(await asked("messages:trash")).toHaveLength(1);
+
+  await page.keyboard.press("r");
+  const send = page.getByRole("button", { name: "Send", exact: true });
+  await clickAt(70_000, send);
+  await page.getByText("Sending").waitFor();
+  await clickAt(75_000, page.getByRole("button", { name: "Undo" }));
+  await send.waitFor();
+  for (const time of [75_480, 80_000]) await clickAt(time, send);
+  await expect.poll(() => asked("compose:send")).toHaveLength(2);
 });
 
 test("a click counts although the mouse slips", async () => {

@@ -6,8 +6,8 @@ const DOUBLE_CLICK_MS = 250;
 
 /** A notice such as "Undo" can appear under the pointer, and even a slow double click isn't meant for it. */
 const NOTICE_CLICK_MS = 1200;
-/** The same for what appears in the reading pane, such as the next message. */
-const READER_CLICK_MS = 500;
+/** The same for the next message, and for "Send" in a letter that comes back. */
+const NEXT_CLICK_MS = 500;
 /** How far the mouse slips during a click, or between two. Further away, the user has aimed. */
 const SLIP_PX = 10;
 
@@ -25,7 +25,7 @@ function aimingMs(control: Element | null, isOther: boolean): number {
   if (control?.closest("[data-notice]")) return NOTICE_CLICK_MS;
   // Beside the list, users see which message is next, and mean each click on the same tool.
   const isNew = isOther || isListHidden(useStore.getState());
-  return isNew && control?.closest("[data-reading-pane]") ? READER_CLICK_MS : 0;
+  return isNew && control?.closest("[data-reading-pane], [data-letter] footer") ? NEXT_CLICK_MS : 0;
 }
 
 /**

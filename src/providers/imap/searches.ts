@@ -95,9 +95,11 @@ const longestMatch = (word: string, part: RegExp) => word.match(part)?.sort((a, 
 
 const SEARCHED = ["subject", "from", "to", "cc", "body"];
 
-/** The number "RE/2018/0663" is "RE-2018-0663" in a file's name. */
+/** The number "RE/2018/0663" is "RE-2018-0663" in a file's name. Dates and "9/11" are common, and searched as typed. */
 const spellings = (text: string) =>
-  new Set(["-", "/", "_"].map((separator) => text.replace(/[-/_](?=\d)/g, separator)));
+  /\b\d{1,2}\b/.test(text)
+    ? [text]
+    : new Set(["-", "/", "_"].map((separator) => text.replace(/[-/_](?=\d)/g, separator)));
 
 function havingAll(texts: readonly string[]): SearchObject {
   const [first, ...others] = texts.map((text) => ({

@@ -52,6 +52,9 @@ describe("replies", () => {
       },
       '<div data-zm47-signature="">Ann</div>',
     );
+    // Some servers also file other people's mail in Sent.
+    const copy = { id: "copy", folderId: "me-sent", messageId: "c@x" };
+    program.store.upsertMessages([anEnvelope(aFolder("me", "sent"), 2, copy)]);
     const draft = await program.engine.compose.quoteFor("m", "replyAll");
     expect(draft).toMatchObject({
       identityEmail: "Alias@example.org",

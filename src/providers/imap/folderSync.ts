@@ -231,9 +231,12 @@ async function findNewest(
     const since = completeSince - days * DAY_MS;
     // Servers ignore the time zone, so a day more is searched.
     const from = new Date(since - DAY_MS);
-    // Many take a date that they can't read for 1970. The list shows when such mail arrived.
-    const or = [{ sentSince: from }, { sentBefore: FIRST_MAIL, since: from }];
-    const found = new Set(await search(client, folder, from < FIRST_MAIL ? { all: true } : { or }));
+    // Many take a date that they can't read for 1970. The list shows when such mail arrived. Exchange refuses an "or" of
+    // groups, so these are two searches.
+    const queries = [{ sentSince: from }, { sentBefore: FIRST_MAIL, since: from }];
+    const found = new Set<number>();
+    for (const query of from < FIRST_MAIL ? [{ all: true }] : queries)
+      for (const uid of await search(client, folder, query)) found.add(uid);
     const uids = missing.filter((uid) => found.has(uid));
     // Of very much mail only a part, so that the user doesn't wait long. The next calls fetch the rest.
     if (uids.length > most) return { uids: uids.slice(-most), since: completeSince };

@@ -20,13 +20,15 @@ test("tidies address lists and names", () => {
 });
 
 test("a sender can't display another address in place of their own", () => {
-  const names = [
-    "service@bank.example",
-    "\u200b'service@bank.example'",
-    "\u2060 ",
-    "Ann (ann@x.org)",
-    "Ann @ Work",
-  ];
-  expect(names.map(safeDisplayName)).toEqual(["", "", "", "Ann (ann@x.org)", "Ann @ Work"]);
-  expect(safeDisplayName(`a@${".".repeat(200_000)} `)).toHaveLength(200_003);
+  const names = {
+    "service@bank.example": "",
+    "\u200b'service@bank.example'": "",
+    "\u2060 ": "",
+    "Ann Other <ann@x.org>\u200b": "Ann Other",
+    "Ann Other (ann@x.org)": "Ann Other",
+    "Ann Other (@ann)": "Ann Other (@ann)",
+    "ann@x.org via Docs": "ann@x.org via Docs",
+    "Ann @ Work": "Ann @ Work",
+  };
+  expect(Object.keys(names).map(safeDisplayName)).toEqual(Object.values(names));
 });

@@ -1,4 +1,4 @@
-import { withoutInvisibleChars } from "./html/withoutInvisibleChars";
+import { withoutBidiOverrides, withoutInvisibleChars } from "./html/withoutInvisibleChars";
 
 const EMAIL_MAX = 254;
 const NAME_MAX = 200;
@@ -26,15 +26,17 @@ export function cleanName(name: string | null | undefined, email?: string): stri
   return text.toLowerCase() === email?.toLowerCase() ? "" : text.slice(0, NAME_MAX);
 }
 
-const ADDRESS_ALONE = /^["'<([\s]*[^\s@"'<>]+@[^\s@"'<>]+\.[^\s@"'<>]+["'>)\]\s]*$/;
+const ADDRESS_AT_END = /(?:^|[\s"'<([]+)[^\s@"'<>([]+@[^\s@"'<>.]+\.[^\s@"'<>)\]]+["'>)\]\s]*$/;
 
 /**
- * Cleans a display name chosen by a stranger. A name that is itself an address is dropped, since it would be
- * shown in place of the real one. So is an invisible name.
+ * Cleans a display name chosen by a stranger. An address at its end is dropped, since it would be shown in place of the
+ * real one. An invisible name becomes an empty one.
  */
-export function safeDisplayName(name: string): string {
+export function safeDisplayName(text = ""): string {
+  const name = withoutBidiOverrides(text.slice(0, NAME_MAX));
   const visible = withoutInvisibleChars(name).trim();
-  return visible === "" || (visible.length <= EMAIL_MAX && ADDRESS_ALONE.test(visible)) ? "" : name;
+  const withoutAddress = visible.replace(ADDRESS_AT_END, "");
+  return withoutAddress && withoutAddress === visible ? name : withoutAddress;
 }
 
 /** Like `normalizeEmail`, but also accepts local network addresses such as "root@server". Empty for anything else. */

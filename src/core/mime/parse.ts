@@ -159,9 +159,7 @@ function addressesOf(field: ParsedMail["to"]): EmailAddress[] {
     .flatMap(({ value }) => value)
     .flatMap((entry) => entry.group ?? [entry])
     .flatMap(({ name, address }) =>
-      address
-        ? [{ name: safeDisplayName(withoutBidiOverrides(name)), email: withoutBidiOverrides(address) }]
-        : [],
+      address ? [{ name: safeDisplayName(name), email: withoutBidiOverrides(address) }] : [],
     );
 }
 

@@ -10,19 +10,16 @@ import { PEOPLE_MAX } from "../../core/mail/addressLists";
  */
 
 const TEXT_MAX = 2000;
-const NAME_MAX = 200;
 /** Longer ones don't work. They are left out, since a shortened one could be somebody else's. */
 const ADDRESS_MAX = 320;
 
 export const toListedText = (text = ""): string => withoutBidiOverrides(text.slice(0, TEXT_MAX));
-
-const toListedName = (name = ""): string => safeDisplayName(withoutBidiOverrides(name.slice(0, NAME_MAX)));
 
 export const toListedPeople = (people: readonly MessageAddressObject[] = []): EmailAddress[] =>
   people
     .slice(0, PEOPLE_MAX)
     .flatMap(({ name, address }) =>
       address && address.length <= ADDRESS_MAX
-        ? [{ name: toListedName(name), email: withoutBidiOverrides(address) }]
+        ? [{ name: safeDisplayName(name), email: withoutBidiOverrides(address) }]
         : [],
     );

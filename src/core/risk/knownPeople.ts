@@ -5,6 +5,7 @@ import { normalizeName } from "./brands";
 import { KnownDomains } from "./knownDomains";
 
 const NAME_MIN = 5;
+const domainOf = (email: string) => registrableDomain(domainOfEmail(email));
 
 /**
  * The people the user knows, indexed for the checks. They are added and removed one by one, since there can
@@ -25,7 +26,7 @@ export class KnownPeople implements RiskContext {
     if (!email.includes("@")) return;
     this.remove(email);
     this.knownEmails.add(email);
-    this.addDomain(email);
+    this.knownDomains.add(domainOf(email));
     const distinctiveNames = names
       .map(normalizeName)
       .filter((name) => name.includes(" ") && name.length >= NAME_MIN);
@@ -40,24 +41,14 @@ export class KnownPeople implements RiskContext {
   remove(address: string): void {
     const email = address.toLowerCase();
     if (!this.knownEmails.delete(email)) return;
-    this.removeDomain(email);
+    this.knownDomains.remove(domainOf(email));
     for (const name of this.namesByEmail.get(email) ?? []) this.knownNames.get(name)?.delete(email);
     this.namesByEmail.delete(email);
   }
 
   setOwnAddresses(addresses: readonly string[]): void {
-    for (const email of this.own) this.removeDomain(email);
+    for (const email of this.own) this.knownDomains.remove(domainOf(email));
     this.own = new Set(addresses.filter((email) => email).map((email) => email.toLowerCase()));
-    for (const email of this.own) this.addDomain(email);
-  }
-
-  private addDomain(email: string): void {
-    const host = domainOfEmail(email);
-    if (host) this.knownDomains.add(registrableDomain(host));
-  }
-
-  private removeDomain(email: string): void {
-    const host = domainOfEmail(email);
-    if (host) this.knownDomains.remove(registrableDomain(host));
+    for (const email of this.own) this.knownDomains.add(domainOf(email));
   }
 }

@@ -1,10 +1,8 @@
 import { uniqueEmails } from "../../common/addresses";
 import type { Contact } from "../../common/records/contacts";
 import { foldText } from "./fold";
-import { SOURCE_PRIORITY } from "./peopleIndex";
+import { byPriority } from "./peopleIndex";
 import type { VCard } from "./vcard";
-
-const byPriority = (a: Contact, b: Contact) => SOURCE_PRIORITY[a.source] - SOURCE_PRIORITY[b.source];
 
 /**
  * Merges entries that share an address and a name, directly or through others, into one card per person. Couples share

@@ -11,14 +11,10 @@ import { isBulkAddress } from "./machineMail";
 import { IS_KNOWN_PERSON, noteKnownPersonChanged } from "./peopleChanges";
 import { matchScore, NAME_SCORE_MIN, searchWords, sharedScore, usageScore } from "./suggest";
 
-/** Which source wins when several entries name the same person. */
-export const SOURCE_PRIORITY: Record<ContactSource, number> = {
-  import: 0,
-  carddav: 1,
-  google: 2,
-  microsoft: 3,
-  mail: 4,
-};
+const BOOK_SOURCES: readonly unknown[] = ["import", "carddav", "google", "microsoft"];
+/** When several entries name the same person, the first one wins. */
+export const byPriority = (a: { source?: unknown }, b: { source?: unknown }): number =>
+  BOOK_SOURCES.indexOf(a.source) - BOOK_SOURCES.indexOf(b.source);
 
 const CANDIDATES_MAX = 400;
 const SUGGESTIONS_MAX = 8;
@@ -178,7 +174,7 @@ export class PeopleIndex {
           WHERE e.email = ? ORDER BY b.rowid_`,
       )
         .all(email)
-        .sort((a, b) => priorityOf(a) - priorityOf(b));
+        .sort(byPriority);
       const valuesOf = (column: string) => entries.map((row) => str(row[column])).filter((value) => value);
       this.change(email, () => {
         if (entries.length > 0) this.ensurePerson(email, "");
@@ -254,5 +250,3 @@ export class PeopleIndex {
     }
   }
 }
-
-const priorityOf = (row: Row) => SOURCE_PRIORITY[row.source as ContactSource] ?? SOURCE_PRIORITY.mail;

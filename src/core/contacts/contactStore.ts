@@ -115,9 +115,10 @@ export class ContactStore extends PeopleIndex {
     this.stmt("DELETE FROM address_book_emails WHERE contact_rowid = ?").run(rowid);
     const addEmail = this.stmt("INSERT INTO address_book_emails (contact_rowid, email) VALUES (?, ?)");
     for (const email of emails) addEmail.run(rowid, email);
-    const newEmail = emails.find((email) => !before.includes(email));
+    const added = emails.filter((email) => !before.includes(email));
+    for (const email of added) this.restoreAddress(email);
     const retired = before.filter((email) => !emails.includes(email));
-    for (const email of retired) this.retireAddress(email, newEmail);
+    for (const email of retired) this.retireAddress(rowid, email, added[0]);
     return [...emails, ...retired];
   }
 

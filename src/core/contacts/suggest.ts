@@ -34,8 +34,8 @@ export const sharedScore = (recipientsThere: number): number => (recipientsThere
 
 /** `sent_weight` grows with each letter to the person. `replied` is set once the user has answered one of theirs. */
 export function usageScore(row: Row): number {
-  // Impostors come after everybody else.
-  if (!row.is_known) return -1000;
+  // Impostors and addresses that their owners have given up come after everybody else.
+  if (row.comes_last) return -1000;
   const frequency = Math.min(36, 9 * Math.log2(1 + Math.max(0, num(row.sent_weight))));
   const sentAt = Date.parse(str(row.last_sent_at));
   const recency = Number.isNaN(sentAt) ? 0 : 18 * Math.exp(-Math.max(0, Date.now() - sentAt) / (45 * DAY_MS));

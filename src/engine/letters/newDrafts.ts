@@ -119,7 +119,11 @@ function findUserIn(
   headers?: HeaderMap,
 ) {
   const sender = normalizeSender(message.from?.email);
-  const others = account.identities.filter(({ email }) => normalizeSender(email) !== sender);
+  const isSender = ({ email }: Pick<EmailAddress, "email">) => normalizeSender(email) === sender;
+  // A web form may write from the address that it writes to, and name its visitor in Reply-To.
+  const others = message.replyTo.every(isSender)
+    ? account.identities.filter((identity) => !isSender(identity))
+    : account.identities;
   const receiver = addressedIdentity({ ...account, identities: others }, message, headers);
   const copies = [message, ...store.listByMessageId(account.id, message.messageId ?? "")];
   const roles = copies.map(({ folderId }) => store.getFolder(folderId)?.role);

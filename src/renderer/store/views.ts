@@ -68,12 +68,15 @@ export function roleForTools(
   return messageRole({ ...message, folderId: keptOpenMessage.move.from }, folders);
 }
 
-/** Whether a message is a draft that can be reopened for editing. */
+/** Whether a message is in a Drafts folder and marked as a draft. */
 export function isDraftRow(message: MessageSummary, folders: Folders): boolean {
   return isDraftCopy(message) && messageRole(message, folders) === "drafts";
 }
 
-/** Whether opening a row continues the letter. One that is being sent can't be changed any more. */
+/**
+ * Whether opening a row continues the letter. One that is being sent can't be changed any more, and one without a mark may
+ * be a sent letter that was moved to Drafts.
+ */
 export const isOpenedForEditing = (message: MessageSummary, folders: Folders): boolean =>
   isDraftRow(message, folders) && message.outgoing?.at !== null;
 

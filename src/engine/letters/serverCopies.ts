@@ -105,8 +105,7 @@ export class ServerCopies {
     const { store } = this.context;
     const { id, accountId } = draft;
     this.cancelQueued(draft);
-    const folder = store.findFolderByRole(accountId, "drafts");
-    const stored = this.rowsOf(draft).filter((row) => row.folderId === folder?.id && !row.flags.deleted);
+    const stored = this.rowsInDrafts(draft);
     const begunElsewhere = stored.find((row) => row.id === id);
     if (isUid(draft.remoteDraftId ?? "")) this.removeKnown(accountId, draft.remoteDraftId!);
     else if (begunElsewhere) deleteForever(this.context, [begunElsewhere]);
@@ -150,6 +149,11 @@ export class ServerCopies {
     const begunElsewhere = store.getMessages([id]).filter((row) => row.accountId === accountId);
     const madeHere = draftMessageIds(id).flatMap((messageId) => store.listByMessageId(accountId, messageId));
     return [...begunElsewhere, ...madeHere];
+  }
+
+  rowsInDrafts(draft: Pick<Draft, "id" | "accountId">): MessageSummary[] {
+    const folder = this.context.store.findFolderByRole(draft.accountId, "drafts");
+    return this.rowsOf(draft).filter(({ folderId, flags }) => folderId === folder?.id && !flags.deleted);
   }
 
   /** The draft that a message is a copy of. */

@@ -282,6 +282,22 @@ describe("drafts in the list", () => {
     expect(engine.messages.get("copy")!.subject).toBe("Roses");
   });
 
+  it("are shown once in the conversation that they answer, before the mail that came later", async () => {
+    const { store, engine } = program;
+    const { threadId } = store.getMessage("me1")!;
+    const later = new Date(Date.now() + 60_000).toISOString();
+    store.upsertMessages([anEnvelope(aFolder("me", "inbox"), 8, { id: "later", threadId, date: later })]);
+    const draft = await engine.compose.saveDraft({ ...engine.compose.newDraft("me"), threadId });
+    const opened = async (id: string) =>
+      (await engine.messages.thread(threadId, "me", id)).messages.map((message) => message.id);
+    const ids = ["me1", `local-draft:${draft.id}`, "later"];
+    expect(await opened("me1")).toEqual(ids);
+    expect(await opened(ids[1]!)).toEqual(ids);
+    const copy = { id: "copy", threadId, messageId: `draft-${draft.id}@nuvelomail`, date: draft.updatedAt };
+    store.upsertMessages([anEnvelope(aFolder("me", "drafts"), 9, copy)]);
+    expect(await opened("me1")).toEqual(["me1", "copy", "later"]);
+  });
+
   it("can be restored after a deletion, unless it was permanent", async () => {
     const { messages } = program.engine;
     await write("me", "Plan");

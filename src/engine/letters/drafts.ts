@@ -157,13 +157,7 @@ export class Drafts implements EngineService {
     const stored = store.getDraftMetadata(draft.id);
     const previous = stored ?? draft;
     if (previous.accountId !== accountId) {
-      if (store.getAccount(previous.accountId)) {
-        this.copies.remove({
-          id: draft.id,
-          accountId: previous.accountId,
-          remoteDraftId: previous.remoteDraftId,
-        });
-      }
+      if (store.getAccount(previous.accountId)) this.copies.remove(previous);
       this.copies.copyOnNextSave(draft.id);
       changed.remoteDraftId = null;
       changed.tracking = trackingDefaults(account);

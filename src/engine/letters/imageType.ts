@@ -10,12 +10,6 @@ export function sniffImageMime(bytes: Uint8Array): string | null {
   if (bytes.length >= 6 && starts("GIF8")) return "image/gif";
   if (starts("RIFF") && starts("WEBP", 8)) return "image/webp";
   if (starts("BM")) return "image/bmp";
-  return SVG.test(
-    head
-      .toString("utf8")
-      .replace(/^\ufeff/, "")
-      .trimStart(),
-  )
-    ? "image/svg+xml"
-    : null;
+  // `trimStart` also removes a byte order mark.
+  return SVG.test(head.toString("utf8").trimStart()) ? "image/svg+xml" : null;
 }

@@ -24,7 +24,6 @@ const TEXTS: Record<string, MessageKey> = {
   "keyring-closed": "failed.keyringClosed",
   "bulk-running": "failed.bulkRunning",
   "bulk-outdated": "failed.bulkOutdated",
-  "letter-changed-elsewhere": "send.changedElsewhere",
   "invite-outdated": "invite.outdated",
   "updates-unreachable": "security.updates.unreachable",
 };

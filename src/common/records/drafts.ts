@@ -36,9 +36,9 @@ export interface CalendarPart {
 export interface SendErrorNote {
   /**
    * "interrupted": the program quit before the letter was sent or complete. "changed-elsewhere": it was scheduled, and
-   * another device has sent, changed or deleted it.
+   * another device has sent, changed or deleted it. "outdated": it was scheduled, and could only be sent much later.
    */
-  kind: "rejected" | "too-big" | "interrupted" | "changed-elsewhere";
+  kind: "rejected" | "too-big" | "interrupted" | "changed-elsewhere" | "outdated";
   /** The refused addresses; only for "rejected". */
   recipients?: string[];
   /** The other recipients have got the letter. */

@@ -169,6 +169,19 @@ describe("a letter that is being sent", () => {
     expect(await compose.getDraft(draft.id)).toMatchObject({ sendAt: null });
   });
 
+  it("stays in Drafts if it was planned for a time more than a day ago, but not if the user had sent it", async () => {
+    const { compose } = program.engine;
+    const sendAt = inSeconds(-2 * 86_400);
+    const planned = write({ sendAt, updatedAt: inSeconds(-3 * 86_400) });
+    const sent = write({ sendAt, updatedAt: sendAt });
+    for (const draft of [planned, sent]) program.store.saveDraft(draft);
+    await program.scheduled.tick();
+    expect(queued("send")).toMatchObject([{ payload: { draftId: sent.id } }]);
+    expect(program.payloads("send:failed")).toMatchObject([{ draftId: planned.id, code: "letter-outdated" }]);
+    const kept = { sendAt: null, sendError: { kind: "outdated" } };
+    expect(await compose.getDraft(planned.id)).toMatchObject(kept);
+  });
+
   it("waits if it is open for editing when it falls due", async () => {
     thinkTwice(30);
     const { sending, scheduled } = program;

@@ -63,7 +63,8 @@ export const compose: TextsOf<typeof english> = {
   "error.letter-file-folder": "แนบโฟลเดอร์ไม่ได้",
   "send.failed": "ยังไม่ได้ส่ง: “{subject}” อยู่ในฉบับร่าง {error}",
   "send.failedTitle": "ส่งอีเมลไม่สำเร็จ",
-  "send.changedElsewhere": "อุปกรณ์อื่นส่ง แก้ไข หรือลบอีเมลนี้ไปแล้ว โปรดตรวจสอบก่อนส่ง",
+  "error.letter-changed-elsewhere": "อุปกรณ์อื่นส่ง แก้ไข หรือลบอีเมลนี้ไปแล้ว โปรดตรวจสอบก่อนส่ง",
+  "error.letter-outdated": "คอมพิวเตอร์เครื่องนี้ส่งอีเมลนี้ตามเวลาไม่ได้ โปรดตรวจสอบก่อนส่ง",
   "compose.finishing": "กำลังรอสิ่งที่คุณเพิ่ม…",
   "compose.tooSlow": "สิ่งที่คุณเพิ่มใช้เวลานานเกินไป จึงไม่อยู่ในข้อความนี้",
   "send.interruptedNote":

@@ -87,7 +87,7 @@ export function overText(total: number, limit: SizeLimit, t: Translate): string 
 /** Explains why the last send failed. */
 export function draftNoteText(note: SendErrorNote, t: Translate): string {
   if (note.kind === "interrupted") return t("send.interruptedNote");
-  if (note.kind === "changed-elsewhere") return t("send.changedElsewhere");
+  if (note.kind === "changed-elsewhere" || note.kind === "outdated") return t(`error.letter-${note.kind}`);
   if (note.kind === "rejected") {
     const who = refusedPeople(t, note);
     return note.detail

@@ -20,6 +20,8 @@ describe("blocking", () => {
       existing: 1,
       domain: { domain: "bad.example", existing: 3 },
     });
+    await blocking.block({ senders: [shop], domain: false, deleteExisting: false });
+    expect(await blocking.preview([shop])).toMatchObject({ existing: 0, domain: { existing: 3 } });
   });
 
   it("moves existing mail too, and restores it", async () => {

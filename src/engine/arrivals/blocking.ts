@@ -98,9 +98,12 @@ export class Blocking implements EngineService {
     };
   }
 
+  /** Counts the mail that new blocks would delete. An existing block deletes nothing when it is added again. */
   private async countFrom(patterns: string[], kind: BlockEntry["kind"]): Promise<number> {
-    const entries = patterns.map((pattern) => ({ pattern, kind, name: "", createdAt: "" }));
-    return (await this.context.store.blocks.messagesFrom(entries)).length;
+    const { blocks } = this.context.store;
+    const added = patterns.filter((pattern) => !blocks.get(pattern));
+    const entries = added.map((pattern) => ({ pattern, kind, name: "", createdAt: "" }));
+    return (await blocks.messagesFrom(entries)).length;
   }
 
   private async block(request: BlockRequest): Promise<BlockResult> {

@@ -95,14 +95,20 @@ it("keeps the copy for Sent until its server is back, however long that takes", 
   expect(await readMailbox(servers, mailbox.user, "Sent")).toHaveLength(1);
 });
 
-it("says why the copy for Sent can't be stored", async () => {
+it("keeps the copy for Sent that a full mailbox refuses, and says so unless a letter can't be sent", async () => {
   const test = await start();
   test.provider.append = () => Promise.reject(new Error("Quota exceeded"));
   await send(test, [[servers.addUser().email]]);
   await test.worker.replayOutbox();
+  const [copy] = test.db.listOutbox("me");
+  test.db.outboxCache.patch(copy!.id, { attempts: 300, notBefore: copy!.createdAt });
+  await test.worker.replayOutbox();
   expect(test.problems.at(-1)).toBe(
     "Your message was sent, but saving a copy in Sent failed: Quota exceeded",
   );
+  test.provider.send = () => Promise.reject(new Error("Try again later"));
+  await sendTo(test, "one");
+  expect(test.problems.at(-1)).toBe("A message is waiting to be sent and will be retried: Try again later");
 });
 
 it("sends a letter although an old copy of its draft can't be removed yet", async () => {

@@ -10,8 +10,6 @@ import { isRefusal } from "./errorKinds";
 import type { SentCopies } from "./sentCopies";
 import { tryAndLog, type WorkerContext } from "./workerContext";
 
-const FILING_ATTEMPTS_MAX = 300;
-
 /** Hands queued messages to the outgoing server, and files their copies in Sent. */
 export class Delivery {
   /** The outgoing server's final answers on outbox rows, until they are removed. */
@@ -149,15 +147,11 @@ export class Delivery {
     return findQueuedSend(db, accountId, messageId).parts.length < parts;
   }
 
-  async fileSentCopy(item: OutboxItem, payload: FileSentPayload): Promise<void> {
+  async fileSentCopy({ id }: OutboxItem, payload: FileSentPayload): Promise<void> {
     const sent = this.context.db.getFolder(payload.folderId) ?? this.context.folder("sent");
     if (!sent) return;
-    try {
-      const raw = await this.context.db.readQueuedMessage(item.id);
-      await this.sentCopies.fileInSent(sent, raw, payload, this.context.possiblyAccepted.has(item.id));
-    } catch (error) {
-      if (!isRefusal(error) || item.attempts < FILING_ATTEMPTS_MAX) throw error;
-    }
+    const raw = await this.context.db.readQueuedMessage(id);
+    await this.sentCopies.fileInSent(sent, raw, payload, this.context.possiblyAccepted.has(id));
   }
 }
 

@@ -21,7 +21,7 @@ export class Refusals {
 
   /** After several refusals the row is dropped, and its mail is shown as it is on the server. */
   async recordOrGiveUp({ id, payload }: OutboxItem, error: unknown): Promise<void> {
-    // Mail to be sent is retried without a limit, and its copy for Sent has a separate one.
+    // Letters and their copies for Sent are retried without a limit: they may be stored nowhere else.
     if (!payload || payload.kind === "send" || payload.kind === "fileSent") return;
     const before = this.counts.get(id);
     if (!isRefusal(error)) {

@@ -123,7 +123,9 @@ export class WorkerContext {
     return this.db.findFolderByRole(this.accountId, role);
   }
 
+  /** A letter that can't be sent matters more than a copy for Sent, which a full mailbox can refuse for weeks. */
   private outboxProblem(): Pick<SyncStatus, "error" | "code"> {
+    let filingError: string | null = null;
     for (const { payload, attempts, lastError } of this.db.listOutbox(this.accountId)) {
       if (!lastError || attempts === 0) continue;
       const reason = firstLine(lastError, REASON_LENGTH_MAX);
@@ -139,10 +141,10 @@ export class WorkerContext {
       // If the server can't be reached, the sync says so.
       if (payload?.kind === "fileSent" && !isDisconnection(lastError)) {
         const name = this.db.getFolder(payload.folderId)?.name ?? "Sent";
-        return { error: `Your message was sent, but saving a copy in ${name} failed: ${reason}` };
+        filingError ??= `Your message was sent, but saving a copy in ${name} failed: ${reason}`;
       }
     }
-    return { error: null };
+    return { error: filingError };
   }
 }
 

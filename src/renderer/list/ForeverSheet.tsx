@@ -1,4 +1,3 @@
-import { formatNumber } from "../format/numbers";
 import { useT } from "../i18n/useT";
 import type { ForeverRequest } from "../store/state";
 import { useStore } from "../store/store";
@@ -15,27 +14,23 @@ export function ForeverSheet() {
 
 function OpenSheet({ request }: { request: ForeverRequest }) {
   const t = useT();
-  const { closeForever, confirmForever } = useStore.getState();
   // Before Trash is emptied, the servers are asked what else is there.
   const [busy, run] = useBusy();
-  const title =
-    request.mode === "selectAll"
-      ? t("forever.titleMany", { n: formatNumber(request.count) })
-      : t(request.role === "spam" ? "forever.emptySpam" : "forever.emptyTrash");
+  const close = () => useStore.setState({ foreverFor: null });
   return (
     <Dialog
       alert
       width="max-w-sm"
-      title={title}
-      onClose={closeForever}
+      title={request.title}
+      onClose={close}
       footer={
         <>
-          <Button onClick={closeForever}>{t("common.cancel")}</Button>
+          <Button onClick={close}>{t("common.cancel")}</Button>
           <Button
             variant="danger"
             data-autofocus
             aria-disabled={busy}
-            onClick={() => busy || run(confirmForever)}
+            onClick={() => busy || run(request.onConfirm)}
           >
             {busy && <Spinner className="text-current!" />}
             {t("forever.delete")}

@@ -3,7 +3,7 @@ import type { InboxCategory } from "../../common/records/categories";
 import { formatNumber } from "../format/numbers";
 import { t } from "../i18n/t";
 import { createUndoNotice, LONG_UNDO_MS } from "./notices";
-import type { ForeverRequest, MailView } from "./state";
+import type { MailView } from "./state";
 import type { GetStore, SetStore, Store } from "./store";
 import { shownCategories, tabKey, tabScope } from "./tabs";
 import { findFolder, folderLabel, listKey, spansFolders, viewRole } from "./views";
@@ -18,10 +18,6 @@ export interface BulkActions {
   onBulkProgress(progress: BulkProgress): void;
   /** Opens the "delete forever" sheet to confirm emptying Trash or Spam. */
   askEmpty(role: "trash" | "spam"): void;
-  /** Closes the "delete forever" sheet without deleting anything. */
-  closeForever(): void;
-  /** Deletes what the "delete forever" sheet asks about. */
-  confirmForever(): Promise<void>;
 }
 
 /** The scope of a whole view, including rows that aren't loaded. */
@@ -105,8 +101,8 @@ export function bulkActions(set: SetStore, get: GetStore): BulkActions {
     }
   }
 
-  async function emptyTrashOrSpam(request: ForeverRequest & { mode: "empty" }): Promise<void> {
-    const { role, scope } = request;
+  async function emptyTrashOrSpam(role: "trash" | "spam", scope: BulkScope): Promise<void> {
+    const request = get().foreverFor;
     const count = await mail.bulk.count(scope).catch(() => null);
     // The user may have cancelled while the servers were asked.
     if (get().foreverFor !== request) return;
@@ -169,16 +165,9 @@ export function bulkActions(set: SetStore, get: GetStore): BulkActions {
     askEmpty(role) {
       const { view, folders } = get();
       const shownScope = viewRole(view, folders) === role ? scopeOf(view) : null;
-      set({ foreverFor: { mode: "empty", role, scope: shownScope ?? { kind: "role", role } }, menu: null });
-    },
-
-    closeForever: () => set({ foreverFor: null }),
-
-    async confirmForever() {
-      const request = get().foreverFor;
-      if (request?.mode === "empty") return emptyTrashOrSpam(request);
-      set({ foreverFor: null });
-      if (request) await get().runBulk({ kind: "deleteForever" });
+      const title = t(role === "spam" ? "forever.emptySpam" : "forever.emptyTrash");
+      const onConfirm = () => emptyTrashOrSpam(role, shownScope ?? { kind: "role", role });
+      set({ foreverFor: { title, onConfirm }, menu: null });
     },
   };
 }

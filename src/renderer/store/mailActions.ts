@@ -72,13 +72,21 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
   const { removeAndOpenNext, setFlags: showFlags, commitOrReload } = optimisticChanges(set, get);
 
   /** The whole view is selected, including rows that aren't loaded, so a job in the core does the work. */
-  async function actOnWholeView(action: MailAction, ids: string[]): Promise<void> {
+  async function actOnWholeView(action: MailAction): Promise<void> {
     const { view, folders, scopeAll } = get();
     const forever =
       action === "deleteForever" || (action === "trash" && isTrashOrSpam(viewRole(view, folders)));
-    if (!forever) return get().runBulk({ kind: action });
-    // Opens the "delete forever" sheet, which asks the user to confirm.
-    set({ foreverFor: { mode: "selectAll", count: scopeAll?.total ?? ids.length }, menu: null });
+    if (forever) askForever(scopeAll!.total, () => get().runBulk({ kind: "deleteForever" }));
+    else await get().runBulk({ kind: action });
+  }
+
+  /** Opens the "delete forever" sheet. A slip must not destroy what the user has just picked out of Trash to keep. */
+  function askForever(count: number, deleteMail: () => Promise<void>): void {
+    const onConfirm = () => {
+      set({ foreverFor: null });
+      return deleteMail();
+    };
+    set({ foreverFor: { title: t("forever.titleMany", { n: formatNumber(count) }), onConfirm }, menu: null });
   }
 
   /** Whether mail is already where the action would move it. Without an archive, All Mail is the archive. */
@@ -104,8 +112,9 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
     }
   }
 
-  async function deleteForever(ids: string[]): Promise<void> {
+  async function deleteForever(ids: string[], isConfirmed = ids.length === 1): Promise<void> {
     const n = ids.length;
+    if (!isConfirmed) return askForever(n, () => deleteForever(ids, true));
     closeDeletedDrafts(ids);
     removeAndOpenNext(ids);
     const done = await commitOrReload(REQUESTS.deleteForever(ids), (error) => t("forever.failed", { error }));
@@ -140,7 +149,7 @@ export function mailActions(set: SetStore, get: GetStore): MailActions {
     async act(action, ids) {
       const chosen = ids ?? get().currentIds();
       if (chosen.length === 0) return;
-      if (wholeSelection(get(), chosen)) return actOnWholeView(action, chosen);
+      if (wholeSelection(get(), chosen)) return actOnWholeView(action);
       if (action === "deleteForever") return deleteForever(chosen);
       return action === "trash" ? trash(chosen) : applyAction(action, chosen);
     },

@@ -1,6 +1,6 @@
 import type { Account, Folder, FolderRole } from "../../common/records/accounts";
 import type { SearchSpec } from "../../common/records/ai";
-import type { BulkProgress, BulkScope } from "../../common/records/bulk";
+import type { BulkProgress } from "../../common/records/bulk";
 import type { CategoryCounts, InboxCategory, SortingState } from "../../common/records/categories";
 import type { Draft } from "../../common/records/drafts";
 import type { Label } from "../../common/records/labels";
@@ -62,9 +62,11 @@ interface KeptOpenMessage {
   move: KeptMove;
 }
 
-/** The request that the "delete forever" sheet confirms; `scope` is the view at the time of asking. */
-export type ForeverRequest =
-  { mode: "selectAll"; count: number } | { mode: "empty"; role: "trash" | "spam"; scope: BulkScope };
+/** What the "delete forever" sheet asks, and what its "Delete" button does, which also closes the sheet. */
+export interface ForeverRequest {
+  title: string;
+  onConfirm: () => Promise<void>;
+}
 
 export interface ViewState {
   booted: boolean;

@@ -392,7 +392,7 @@ test("emptying Trash deletes what was on screen when it was asked, not what is t
   store().askEmpty("trash");
   store().setView({ kind: "role", role: "inbox" });
   await expect.poll(() => ids()).toHaveLength(2);
-  await store().confirmForever();
+  await store().foreverFor!.onConfirm();
   expect(scopes).toEqual([{ kind: "folder", folderId: "trash" }]);
   expect(ids()).toHaveLength(2);
 });
@@ -402,7 +402,7 @@ test("Trash isn't emptied while its server can't say what else is there", async 
   core({ "bulk:count": () => unlisted, "messages:list": () => rows(2), ...counts });
   useStore.setState({ view: { kind: "folder", accountId: "a", folderId: "trash" }, messages: rows(2) });
   store().askEmpty("trash");
-  await store().confirmForever();
+  await store().foreverFor!.onConfirm();
   expect(store().toast).toBe("Couldn't delete forever: the mail server didn't answer");
   expect(ids()).toHaveLength(2);
 });

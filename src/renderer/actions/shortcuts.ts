@@ -118,9 +118,10 @@ function toggleOpenMessageSelection(): void {
 /** Selects the open message's text if it covers the list, otherwise all loaded rows. */
 function selectAll(event: KeyboardEvent): void {
   event.preventDefault();
-  const { activeId, messages } = store();
+  const { activeId, scopeAll, selectWhere } = store();
   if (activeId !== null && isListHidden(store())) selectMessageText(activeId);
-  else useStore.setState({ selectedIds: messages.map((row) => row.id) });
+  // Each time, the servers are asked how much mail there is in all.
+  else if (!scopeAll && !event.repeat) selectWhere("all");
 }
 
 function scroll(event: KeyboardEvent): void {

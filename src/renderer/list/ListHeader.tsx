@@ -51,15 +51,9 @@ export function ListHeader() {
   const labels = useStore((state) => state.labels);
   const messages = useStore(shownRows);
   const selectedIds = useStore((state) => state.selectedIds);
-  const inboxTab = useStore((state) => state.inboxTab);
   const rowCount = useRowCount();
-  const { selectWhere, countScope } = useStore.getState();
+  const { selectWhere } = useStore.getState();
   const state = triState(selectedIds, messages);
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the count depends on the view, its tab and the rows
-  useEffect(() => {
-    if (state === "all") countScope();
-  }, [state, view, inboxTab, messages.length, countScope]);
 
   return (
     <div className="flex h-9 shrink-0 items-center pr-2 pl-5.25">

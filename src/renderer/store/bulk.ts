@@ -6,10 +6,10 @@ import { createUndoNotice, LONG_UNDO_MS } from "./notices";
 import type { MailView } from "./state";
 import type { GetStore, SetStore, Store } from "./store";
 import { shownCategories, tabKey, tabScope } from "./tabs";
-import { findFolder, folderLabel, listKey, spansFolders, viewRole } from "./views";
+import { findFolder, folderLabel, spansFolders, viewRole } from "./views";
 
 export interface BulkActions {
-  /** Counts the messages in the view, for the offer to select them all. */
+  /** Counts the messages in the view, for the offer to select them all in place of the loaded rows. */
   countScope(): Promise<void>;
   /** Selects everything in the view, including messages that aren't loaded. */
   selectScope(): void;
@@ -70,8 +70,6 @@ export function bulkActions(set: SetStore, get: GetStore): BulkActions {
   const doneTexts = new Map<string, string>();
   const finishedJobIds = new Set<string>();
 
-  const countKey = () => `${listKey(get())} ${get().messages.length}`;
-
   function leavesView(op: BulkOp): boolean {
     const { view, folders } = get();
     if (op.kind === "tab") return tabScope(view, folders) !== null;
@@ -84,7 +82,6 @@ export function bulkActions(set: SetStore, get: GetStore): BulkActions {
     set({
       selectedIds: [],
       scopeAll: null,
-      scopeCount: null,
       menu: null,
       keptOpenMessage: null,
       ...(emptiesList && { messages: [], activeId: null }),
@@ -119,21 +116,14 @@ export function bulkActions(set: SetStore, get: GetStore): BulkActions {
 
   return {
     async countScope() {
-      if (get().scopeAll) return;
-      // An earlier count may include mail that has since left the view.
-      set({ scopeCount: null });
-      const scope = scopeOf(get().view, shownCategories(get()));
+      const { view, selectedIds } = get();
+      const scope = scopeOf(view, shownCategories(get()));
       if (!scope) return;
-      const key = countKey();
       const count = await mail.bulk.count(scope).catch(() => null);
-      if (count && countKey() === key) set({ scopeCount: { token: count.token, total: count.total } });
+      if (count && get().selectedIds === selectedIds) set({ scopeCount: { ...count, selectedIds } });
     },
 
-    selectScope() {
-      const { scopeCount, messages } = get();
-      if (!scopeCount) return;
-      set({ scopeAll: scopeCount, selectedIds: messages.map((row) => row.id) });
-    },
+    selectScope: () => set({ scopeAll: get().scopeCount }),
 
     async runBulk(op) {
       const { scopeAll } = get();

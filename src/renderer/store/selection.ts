@@ -13,6 +13,7 @@ export interface SelectionActions {
   /** Selects everything between the anchor and a row. */
   selectRange(id: string): void;
   clearSelection(): void;
+  /** Only after "all" is the whole view offered, too: after "unstarred", it would add starred mail. */
   selectWhere(filter: SelectFilter): void;
 }
 
@@ -75,6 +76,7 @@ export function selectionActions(set: SetStore, get: GetStore): SelectionActions
     clearSelection: () => set({ selectedIds: [], scopeAll: null }),
     selectWhere(filter) {
       set({ selectedIds: pickWhere(get().messages, filter), scopeAll: null });
+      if (filter === "all") void get().countScope();
     },
   };
 }

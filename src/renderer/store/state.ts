@@ -130,10 +130,10 @@ export interface ViewState {
   /** The row that a range selection starts from. */
   anchorId: string | null;
   /**
-   * The number of messages in the view, counted once all loaded rows are selected. `token` tells the core which
-   * messages were counted.
+   * The number of messages in the view, counted when the user selected all rows. It is offered while `selectedIds` is
+   * still that selection. `token` tells the core which messages were counted.
    */
-  scopeCount: { token: string; total: number } | null;
+  scopeCount: { token: string; total: number; selectedIds: string[] } | null;
   /** Set while the whole view is selected, including rows that aren't loaded. */
   scopeAll: { token: string; total: number } | null;
   bulkJob: BulkProgress | null;

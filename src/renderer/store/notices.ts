@@ -52,13 +52,13 @@ export const reportAction = (get: GetStore, context: ReportContext): NoticeActio
 });
 
 export function noticeActions(set: SetStore, get: GetStore): NoticeActions {
+  let toastTimer: ReturnType<typeof setTimeout> | undefined;
   return {
     showToast(text, action = null) {
       set({ toast: text, toastAction: action });
       const durationMs = action || text.length > LONG_TEXT ? LONG_NOTICE_MS : NOTICE_MS;
-      setTimeout(() => {
-        if (get().toast === text) set({ toast: null, toastAction: null });
-      }, durationMs);
+      clearTimeout(toastTimer);
+      toastTimer = setTimeout(() => set({ toast: null, toastAction: null }), durationMs);
     },
 
     closeUnsentNotice: (draftId) =>

@@ -73,6 +73,30 @@ test("a reply to one date of a series doesn't apply to the whole series", async 
   await page.getByText(/^You declined on/).waitFor();
 });
 
+test("the answer to a meeting isn't shown as given once the meeting has moved", async () => {
+  const lines = ["UID:lunch", "SUMMARY:Lunch", ORGANIZER];
+  let attached: Promise<unknown> | undefined;
+  await openPage({ accounts: 1 }, {}, (core) => {
+    attached = Promise.all([
+      attach(core, "Floor plans", {
+        "invite.ics": calendar("REQUEST", ...lines, "SEQUENCE:0", "DTSTART:20270707T090000Z"),
+      }),
+      attach(core, "Three things", {
+        "invite.ics": calendar("REQUEST", ...lines, "SEQUENCE:1", "DTSTART:20270708T090000Z"),
+      }),
+    ]);
+  });
+  await attached;
+  const accept = (isPressed: boolean) =>
+    page.getByRole("button", { name: "Accept", exact: true, pressed: isPressed });
+  openMail("Floor plans");
+  await button("Accept").click();
+  await accept(true).waitFor();
+  openMail("Three things");
+  await page.getByText(/^You accepted on .+ please respond again/).waitFor();
+  await accept(false).waitFor();
+});
+
 test("a reply replaces one that hasn't left, and undoing it shows the previous one that has", async () => {
   const lines = ["UID:lunch", "SUMMARY:Lunch", ORGANIZER, "DTSTART:20270707T090000Z"];
   let attached: Promise<unknown> | undefined;

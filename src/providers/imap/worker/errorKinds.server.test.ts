@@ -101,6 +101,25 @@ it("a server that refuses header searches blocks neither sending nor changes", a
   expect(await mailbox.onServer("Drafts")).toEqual([]);
 });
 
+it.each([
+  ["by date", /SEARCH .*(SINCE|YOUNGER)/],
+  ["by the date that the sender wrote", /SENT/],
+])("a server that can't search %s shows all its mail", async (_, refused) => {
+  const server = mailbox.closeLater(await new StubbornServer(mailbox.servers.ports.imap).start());
+  server.refuses = (command) => refused.test(command);
+  const old = new Date(Date.now() - 400 * 86_400_000);
+  const names = ["one", "two", "three"];
+  await withClient(mailbox.servers, mailbox.user, async (client) => {
+    for (const name of names) await client.append("INBOX", mailbox.mail(name), [], old);
+  });
+  const test = mailbox.worker({ imap: server.port });
+  await test.worker.syncNow();
+  expect(test.problems.at(-1)).toBeNull();
+  while (!(await test.worker.loadOlder(test.folder("inbox").id, 1)).exhausted);
+  expect(server.refusals).toBeGreaterThan(0);
+  expect(subjects(test.list("inbox"))).toEqual(names.sort());
+});
+
 it("a server that returns all mail for any search loses no other drafts", async () => {
   const server = mailbox.closeLater(await new StubbornServer(mailbox.servers.ports.imap).start());
   server.findsAll = true;

@@ -37,7 +37,8 @@ class Mailbox {
       findMoved: request(() => null),
       loadOlder: request((scope: OlderScope) => this.loadOlder(scope)),
     };
-    vi.stubGlobal("mail", { messages, categories: { counts: request(() => ({})) } });
+    const sync = { folders: request(() => {}) };
+    vi.stubGlobal("mail", { messages, sync, categories: { counts: request(() => ({})) } });
   }
 
   private delay = () => new Promise((done) => setTimeout(done, this.below(100)));

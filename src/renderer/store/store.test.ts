@@ -202,6 +202,13 @@ test("old mail that was moved to a folder doesn't hide the newer mail that only 
   expect(loadOlder.mock.calls).toEqual([[{ role: "inbox", until: listed[99]!.date }]]);
 });
 
+test("of folders that are opened in quick succession, only the last is looked up on the server", async () => {
+  const sync = vi.fn();
+  core({ "messages:list": () => [], "sync:folders": sync, ...counts });
+  for (const role of ["sent", "archive", "spam"] as const) store().setView({ kind: "role", role });
+  await vi.waitFor(() => expect(sync.mock.calls).toEqual([[{ role: "spam" }]]));
+});
+
 test("folders of the same name are offered with their parents", () => {
   const choices = ["Invoices", "2025/Invoices", "2026/Invoices", "2026"].map(
     (path) => ({ name: path.split("/").at(-1), path, role: "custom" }) as Folder,

@@ -328,9 +328,14 @@ it("folders are compared in full every twelve hours, however often the program i
 
 it("a refused password is not retried repeatedly, which would lock the user out", async () => {
   const relay = mailbox.closeLater(await new CuttableRelay(mailbox.servers.ports.imap).start());
+  const { db, worker } = mailbox.worker();
+  await worker.syncNow();
   mailbox.user = { ...mailbox.user, password: "the old one" };
-  const test = mailbox.worker({ imap: relay.port });
-  for (let passes = 0; passes < 4; passes++) await test.worker.syncNow();
+  const test = mailbox.worker({ imap: relay.port, db });
+  for (let passes = 0; passes < 4; passes++) {
+    await test.worker.syncNow();
+    await test.worker.syncFolderById(test.folder("spam").id);
+  }
   expect(test.problemCode).toBe("auth");
   expect(relay.connections).toBe(1);
   await test.worker.wake();

@@ -281,6 +281,9 @@ export function listDuplicates(
     .map((row) => ({ id: str(row.id), folderId: str(row.folder_id), role: str(row.role) as FolderRole }));
 }
 
+/** The date since which a folder is complete if all of its mail is stored. A wrong date can lie before 1970. */
+export const BEGINNING_OF_TIME = "0000";
+
 const completeSinceKey = (folderId: string) => `folder:completeSince:${folderId}`;
 
 /** How far back a folder's mail is stored without gaps. What a server has found in a search can be much older. */

@@ -21,24 +21,17 @@ const BEGINNING = { uid: true, source: { start: 0, maxLength: 128 * 1024 } };
 export function listUids(
   connection: ImapConnection,
   folder: Folder,
-  { seen, flagged, before }: UidFilter = {},
+  filter: UidFilter = {},
 ): Promise<UidListing> {
-  const criteria: SearchObject = {
-    ...(seen !== undefined && { seen }),
-    ...(flagged !== undefined && { flagged }),
-    ...(before && { before }),
-  };
-  return connection.withMailbox(folder.remoteId, async (client, mailbox) => {
-    await client.noop();
-    const all = Object.keys(criteria).length === 0;
-    const uids = await client.search(all ? { all } : criteria, { uid: true });
-    if (!uids) throw new Error(`The server refused to list ${folder.name}`);
-    return {
-      uids,
-      uidValidity: Number(mailbox.uidValidity) || null,
-      uidNext: mailbox.uidNext || null,
-    };
-  });
+  return connection.withMailbox(
+    folder.remoteId,
+    async (client, { uidValidity, uidNext }) => {
+      const uids = await client.search(filter, { uid: true });
+      if (!uids) throw new Error(`The server refused to list ${folder.name}`);
+      return { uids, uidValidity: Number(uidValidity) || null, uidNext: uidNext || null };
+    },
+    { fresh: true },
+  );
 }
 
 /** Calls `onFound` with what the server finds in each folder. This can take minutes, so it has a connection of its own. */

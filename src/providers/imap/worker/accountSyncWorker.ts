@@ -35,15 +35,15 @@ const LONG_PASS_MS = 3000;
 
 /** Keeps one account's mail in sync with its server. */
 export class AccountSyncWorker {
+  private readonly firstPass = Promise.withResolvers<void>();
   /** Settles when the first pass has finished, successfully or not. */
-  readonly firstSync: Promise<void>;
+  readonly firstSync = this.firstPass.promise;
   private readonly context: WorkerContext;
   private readonly watch: InboxWatch;
   private readonly updates: FolderUpdates;
   private readonly bodies: BodyDownloads;
   private readonly replay: OutboxReplay;
   private readonly remoteMail: RemoteMail;
-  private settleFirstSync = () => {};
   private readonly passes = new Rounds(() => this.pass());
   private timer: NodeJS.Timeout | undefined;
   /** During a burst of changes the server sends one notification after another. */
@@ -56,18 +56,13 @@ export class AccountSyncWorker {
     events: SyncWorkerEvents,
     options: SyncWorkerOptions,
   ) {
-    this.firstSync = new Promise((resolve) => {
-      this.settleFirstSync = resolve;
-    });
     this.context = new WorkerContext(db, account.id, provider, events, options);
     this.watch = new InboxWatch(this.context, {
       onChange: () => this.inboxChecks.run(),
       onReconnected: () => void this.replay.retryAfterReconnect(),
     });
     this.updates = new FolderUpdates(this.context);
-    const sentCopies = new SentCopies(this.context, this.updates, (folderId) =>
-      this.syncFolderById(folderId),
-    );
+    const sentCopies = new SentCopies(this.context, this.updates);
     this.updates.onSentArrivals = (sent, messageIds) => sentCopies.deleteDuplicatesOfSends(sent, messageIds);
     const draftCopies = new DraftCopies(this.context, this.updates);
     this.bodies = new BodyDownloads(this.context);
@@ -137,7 +132,7 @@ export class AccountSyncWorker {
     const isConnected = await this.syncAndRecord();
     context.isSyncing = false;
     context.reportStatus();
-    this.settleFirstSync();
+    this.firstPass.resolve();
     if (isConnected) this.watch.ensurePush();
   }
 
@@ -202,7 +197,6 @@ export class AccountSyncWorker {
     const { context } = this;
     const folder = context.db.getFolder(folderId);
     if (context.isStopped || !folder) return false;
-    let isReachable = true;
     try {
       await context.provider.connect();
       await this.sendChanges();
@@ -210,10 +204,9 @@ export class AccountSyncWorker {
       context.syncError = firstError === null ? null : { error: firstError };
     } catch (error) {
       context.syncError = toSyncError(error);
-      isReachable = false;
     }
     context.reportStatus();
-    return isReachable;
+    return context.syncError?.code === undefined;
   }
 
   private async checkInbox(): Promise<void> {
@@ -263,8 +256,7 @@ export class AccountSyncWorker {
     return this.remoteMail.listUids(folderId, filter);
   }
 
-  async listServerFolders(): Promise<RemoteFolder[]> {
-    await this.context.provider.connect();
+  listServerFolders(): Promise<RemoteFolder[]> {
     return this.context.provider.listFolders();
   }
 

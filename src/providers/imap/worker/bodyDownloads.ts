@@ -145,15 +145,13 @@ export class BodyDownloads {
   }
 
   private async fetchWithRetry(folder: Folder, message: MessageSummary): Promise<FetchedBody> {
-    const { provider } = this.context;
-    await provider.connect();
+    await this.context.provider.connect();
     try {
       return await this.fetchByUidOrTraits(folder, message);
     } catch (error) {
       if (this.context.isStopped || !isConnectionError(error)) throw error;
     }
     // After a network change, this may be the first sign that the old connection is dead.
-    await provider.connect();
     return this.fetchByUidOrTraits(folder, message);
   }
 

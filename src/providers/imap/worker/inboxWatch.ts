@@ -16,7 +16,6 @@ export class InboxWatch {
   /** Numbers the push connections, since an old one can still report while the next one starts. */
   private pushNumber = 0;
   private peekTimer: NodeJS.Timeout | undefined;
-  private isPeeking = false;
   private lastPeek = "";
 
   constructor(
@@ -87,21 +86,16 @@ export class InboxWatch {
 
   /** One cheap request, and a sync only if the result has changed. */
   private async peek(): Promise<void> {
-    const { provider } = this.context;
     const inbox = this.context.folder("inbox");
-    if (!inbox || this.isPeeking || this.context.isStopped) return;
-    this.isPeeking = true;
+    if (!inbox || this.context.isStopped) return;
     try {
-      await provider.connect();
-      const { uidNext, messages } = await provider.peekFolder(inbox);
+      const { uidNext, messages } = await this.context.provider.peekFolder(inbox);
       const seen = `${uidNext}:${messages}`;
       if (seen === this.lastPeek) return;
       this.lastPeek = seen;
       await this.listeners.onChange();
     } catch {
       // The next poll comes soon.
-    } finally {
-      this.isPeeking = false;
     }
   }
 }

@@ -24,7 +24,6 @@ export class RemoteMail {
     const stored = await db.listRemoteIds(folderId);
     const known = new Set([...stored.keys(), ...new PendingChanges(db, folder).movedOutUids]);
     const completeSince = db.completeSince(folderId);
-    await provider.connect();
     const older = await provider.backfill(folder, { completeSince, limit, known });
     await assignUidsFrom(this.context, folder, older.envelopes);
     const envelopes = older.envelopes.filter(({ remoteId }) => !db.findIdByRemoteId(folderId, remoteId));
@@ -74,17 +73,13 @@ export class RemoteMail {
   async fetchHeaders(folderId: string, remoteIds: string[]): Promise<Map<string, HeaderMap>> {
     const { db, provider } = this.context;
     const folder = db.getFolder(folderId);
-    if (!folder || remoteIds.length === 0) return new Map();
-    await provider.connect();
-    return provider.fetchHeaders(folder, remoteIds);
+    return folder ? provider.fetchHeaders(folder, remoteIds) : new Map();
   }
 
   async listUids(folderId: string, filter?: UidFilter): Promise<UidListing | null> {
     const { db, provider } = this.context;
     const folder = db.getFolder(folderId);
-    if (!folder) return null;
-    await provider.connect();
-    return provider.listUids(folder, filter);
+    return folder && provider.listUids(folder, filter);
   }
 
   /** Stores mail that was only on the server, and returns the ids of all that the folder still has here. */
@@ -94,7 +89,6 @@ export class RemoteMail {
     if (!stored) return [];
     // The UIDs were listed earlier.
     const folder = { ...stored, uidValidity: uidValidity ?? stored.uidValidity };
-    await provider.connect();
     const fetched = await provider.fetchEnvelopes(folder, uids);
     await assignUidsFrom(this.context, folder, fetched);
     const pending = new PendingChanges(db, folder);

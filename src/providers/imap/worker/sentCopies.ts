@@ -28,7 +28,6 @@ export class SentCopies {
   constructor(
     private readonly context: WorkerContext,
     private readonly updates: FolderUpdates,
-    private readonly syncFolder: (folderId: string) => Promise<unknown>,
   ) {}
 
   async fileInSent(sent: Folder, raw: Uint8Array, letter: FileSentPayload, isRetry: boolean): Promise<void> {
@@ -117,10 +116,7 @@ export class SentCopies {
 
   /** Servers file their copies within seconds. */
   private scheduleRecheck(sent: Folder): void {
-    const look = () => {
-      if (!this.context.isStopped) void this.syncFolder(sent.id);
-    };
-    if (!this.context.isStopped) setTimeout(look, SENT_RECHECK_MS).unref();
+    setTimeout(() => void this.updates.sync(sent).catch(() => {}), SENT_RECHECK_MS).unref();
   }
 
   private get key(): string {

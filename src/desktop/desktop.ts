@@ -35,6 +35,8 @@ export interface Desktop {
   on<K extends keyof DesktopEvents>(signal: K, listener: DesktopEvents[K]): Unsubscribe;
   idleSeconds(): number;
   isOnline(): boolean;
+  /** If the lid is closed within this time, the computer sleeps only at its end. */
+  delayLidSleep(ms: number): void;
   /** The graphics card that the window is drawn with; null while there is no window. */
   graphicsCard(): Promise<GraphicsCard | null>;
   /** The browser that draws the window, such as "Chrome 156.0.8078.73"; "" while there is none. */

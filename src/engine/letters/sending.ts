@@ -118,6 +118,8 @@ export class Sending implements EngineService {
       await this.sendNow(letter);
       return null;
     }
+    // Many people close the lid as soon as they have sent a letter. Its delivery takes some seconds more.
+    this.context.deps.desktop.delayLidSleep(delay + 5000);
     this.states.countDown(draft.id, delay, () => this.runOrReport(draft, () => this.sendNow(letter)));
     this.drafts.refreshDraftList(draft.accountId);
     return new Date(Date.now() + delay).toISOString();

@@ -1,29 +1,20 @@
-import { type DragEvent, useRef, useState } from "react";
+import { type DragEvent, useState } from "react";
 import { filesFrom, hasExternalFiles } from "./draggedFiles";
 
-/**
- * Tracks whether files are being dragged over the compose window. Each element inside it fires its own enter and
- * leave events, so `depth` counts them.
- */
+/** Tracks whether files are being dragged over the compose window. */
 export function useFileDrag(onDrop: (files: File[]) => void) {
-  const depth = useRef(0);
   const [active, setActive] = useState(false);
   const hasFiles = ({ dataTransfer }: DragEvent) => hasExternalFiles(dataTransfer);
-  const end = () => {
-    depth.current = 0;
-    setActive(false);
-  };
+  const end = () => setActive(false);
   const events = {
     onDragEnter(event: DragEvent) {
       if (!hasFiles(event)) return;
       event.preventDefault();
-      depth.current++;
       setActive(true);
     },
-    onDragLeave(event: DragEvent) {
-      if (!hasFiles(event)) return;
-      depth.current = Math.max(0, depth.current - 1);
-      if (depth.current === 0) setActive(false);
+    onDragLeave({ currentTarget, relatedTarget }: DragEvent) {
+      // Each element inside it is left, too.
+      if (!currentTarget.contains(relatedTarget as Node | null)) end();
     },
     onDragOver: (event: DragEvent) => event.preventDefault(),
     onDrop(event: DragEvent) {

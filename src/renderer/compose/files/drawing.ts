@@ -8,11 +8,10 @@ const FALLBACK = { width: 600, height: 200 };
 
 export type DrawnType = "image/jpeg" | "image/png";
 
-/** Scales the dimensions down, if necessary, so that the longer edge is at most `maxEdge`. */
-export function shrinkDimensions(width: number, height: number, maxEdge = SHRINK_MAX_EDGE) {
-  const edge = Math.max(width, height);
-  if (edge <= maxEdge || edge <= 0) return { width, height };
-  const side = (length: number) => Math.max(1, Math.round((length * maxEdge) / edge));
+/** Scales the dimensions down, if necessary, so that the longer edge is at most `SHRINK_MAX_EDGE`. */
+export function shrinkDimensions(width: number, height: number) {
+  const edge = Math.max(width, height, SHRINK_MAX_EDGE);
+  const side = (length: number) => Math.max(1, Math.round((length * SHRINK_MAX_EDGE) / edge));
   return { width: side(width), height: side(height) };
 }
 

@@ -7,6 +7,7 @@ import { type Browser, chromium, type Page } from "playwright-core";
 import type { RequestArgs, RequestGroup, RequestMethod, RequestResult } from "../src/bridge/contract";
 import type { AccountInput } from "../src/common/records/requests";
 import { CORE_FLAGS } from "../src/desktop/linux/ownNode.mjs";
+import { pressLikeAHand } from "./pressLikeAHand";
 import type { MailServers, MailUser } from "./servers/mailServers";
 
 interface ProgramOptions {
@@ -123,6 +124,8 @@ async function mailPage(browser: Browser): Promise<Page> {
     const page = pages.find((found) => found.url().startsWith("http://nuvelo.localhost/"));
     if (page) {
       await page.waitForFunction(() => "mail" in globalThis);
+      await page.addInitScript(pressLikeAHand);
+      await page.evaluate(pressLikeAHand);
       return page;
     }
     await sleep(50);

@@ -1,5 +1,6 @@
 import type { Browser, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll } from "vitest";
+import { pressLikeAHand } from "../pressLikeAHand";
 import { openBrowser } from "./browser";
 import { PageCore, type PageOptions } from "./pageCore";
 import { servePage } from "./servePage";
@@ -42,6 +43,7 @@ export async function openPage(
   prepare?.(core);
   page = await browser.newPage({ viewport: { width, height }, colorScheme });
   await core.connect(page);
+  await page.addInitScript(pressLikeAHand);
   await page.goto(site.url);
 }
 

@@ -18,7 +18,7 @@ export interface InlineImage {
 }
 
 /** Cameras note at the beginning of a photo where it was taken, and what it showed before it was cropped. */
-const hasCameraData = async (photo: Blob) => (await photo.slice(0, 64 * 1024).text()).includes("Exif\0\0");
+const hasCameraData = async (photo: Blob) => /exif/i.test(await photo.slice(0, 64 * 1024).text());
 
 /**
  * Prepares a picture for the text. Small or animated ones are unchanged; others are redrawn at a sendable size, as are

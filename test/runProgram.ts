@@ -124,8 +124,11 @@ async function mailPage(browser: Browser): Promise<Page> {
     const page = pages.find((found) => found.url().startsWith("http://nuvelo.localhost/"));
     if (page) {
       await page.waitForFunction(() => "mail" in globalThis);
-      await page.addInitScript(pressLikeAHand);
-      await page.evaluate(pressLikeAHand);
+      // The demo is used by hand.
+      if (process.env.VITEST) {
+        await page.addInitScript(pressLikeAHand);
+        await page.evaluate(pressLikeAHand);
+      }
       return page;
     }
     await sleep(50);

@@ -28,6 +28,7 @@ test("a sender can't display another address in place of their own", () => {
     "Ann Other (ann@x.org)": "Ann Other",
     "Ann Other (@ann)": "Ann Other (@ann)",
     "ann@x.org via Docs": "ann@x.org via Docs",
+    "Ann via ann@x.org": "Ann via ann@x.org",
     "Ann @ Work": "Ann @ Work",
   };
   expect(Object.keys(names).map(safeDisplayName)).toEqual(Object.values(names));

@@ -26,11 +26,11 @@ export function cleanName(name: string | null | undefined, email?: string): stri
   return text.toLowerCase() === email?.toLowerCase() ? "" : text.slice(0, NAME_MAX);
 }
 
-const ADDRESS_AT_END = /(?:^|[\s"'<([]+)[^\s@"'<>([]+@[^\s@"'<>.]+\.[^\s@"'<>)\]]+["'>)\]\s]*$/;
+const ADDRESS_AT_END = /(?:^|\s*[<([])["'<([\s]*[^\s@"'<>([]+@[^\s@"'<>.]+\.[^\s@"'<>)\]]+["'>)\]\s]*$/;
 
 /**
- * Cleans a display name chosen by a stranger. An address at its end is dropped, since it would be shown in place of the
- * real one. An invisible name becomes an empty one.
+ * Cleans a display name chosen by a stranger. An address that stands alone or in brackets at its end is dropped, since it
+ * would be taken for the real one. An invisible name becomes an empty one.
  */
 export function safeDisplayName(text = ""): string {
   const name = withoutBidiOverrides(text.slice(0, NAME_MAX));

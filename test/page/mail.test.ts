@@ -441,8 +441,9 @@ test("a double click on a tool leaves the next message alone", async () => {
     await page.getByRole("toolbar").getByRole("button", { name: tool }).dblclick();
   };
   await doubleClick(/^Archive/);
-  // If the mouse slips, the browser counts two single clicks.
-  for (const time of [60_000, 60_150]) await clickAt(time, page.getByRole("button", { name: "Delete (#)" }));
+  // If the mouse slips, the browser counts single clicks.
+  for (const time of [60_000, 60_150, 60_300])
+    await clickAt(time, page.getByRole("button", { name: "Delete (#)" }));
   await folder("Trash");
   await doubleClick("Delete forever");
   await expect.poll(() => asked("messages:deleteForever")).toHaveLength(1);

@@ -24,8 +24,7 @@ function aimingMs(control: Element | null, isOther: boolean): number {
   if (control?.closest("[data-notice]")) return NOTICE_CLICK_MS;
   // Beside the list, users see which message is next, and mean each click on the same tool.
   const isNew = isOther || isListHidden(useStore.getState());
-  if (isNew && control?.closest("[data-reading-pane], [data-letter] footer")) return NEXT_CLICK_MS;
-  return DOUBLE_CLICK_MS;
+  return isNew && control?.closest("[data-reading-pane], [data-letter] footer") ? NEXT_CLICK_MS : 0;
 }
 
 /**
@@ -38,12 +37,17 @@ export function correctClicks(): void {
   /** The last press that was meant, and its control. */
   let last = new MouseEvent("mousedown");
   let lastControl: Element | null = null;
+  /** When the mouse was last pressed at all: each press of a quick burst is too soon. */
+  let lastPressAt = 0;
   let isStray = false;
   const onPress = (event: MouseEvent) => {
     const control = event.target instanceof Element ? event.target.closest(CONTROLS) : null;
     const isOther = control !== lastControl;
-    const isAimed = !isNear(event, last) || event.timeStamp - last.timeStamp >= aimingMs(control, isOther);
+    const isQuick = event.timeStamp - lastPressAt < DOUBLE_CLICK_MS;
+    const isAimed =
+      !isNear(event, last) || (!isQuick && event.timeStamp - last.timeStamp >= aimingMs(control, isOther));
     isStray = !isAimed && (isOther || control?.closest(ACTS_ONCE) != null);
+    lastPressAt = event.timeStamp;
     if (!isStray) [last, lastControl] = [event, control];
     // Some controls already act when the mouse button goes down.
     ignoreIfStray(event);

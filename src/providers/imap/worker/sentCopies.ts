@@ -114,7 +114,7 @@ export class SentCopies {
     this.context.recountAndNotify(sent);
   }
 
-  /** Servers file their copies within seconds. */
+  /** Servers file their copies within seconds. If this fails, the next pass looks again and reports why. */
   private scheduleRecheck(sent: Folder): void {
     setTimeout(() => void this.updates.sync(sent).catch(() => {}), SENT_RECHECK_MS).unref();
   }

@@ -116,7 +116,7 @@ export class Blocking implements EngineService {
       const putBack = request.deleteExisting
         ? await this.toTrash(await store.blocks.messagesFrom(added))
         : null;
-      undo.push("Block", async () => {
+      undo.push(async () => {
         for (const { pattern } of added) store.blocks.remove(pattern);
         await putBack?.();
         this.announceChange();

@@ -6,7 +6,7 @@ import type { Draft } from "../../common/records/drafts";
 import type { Label } from "../../common/records/labels";
 import type { MessageSummary, PriorityLabel } from "../../common/records/messages";
 import type { ReportContext, ReportQueueStatus, WindowScreenshot } from "../../common/records/reports";
-import type { AppSettings } from "../../common/records/settings";
+import { type AppSettings, DEFAULT_SETTINGS } from "../../common/records/settings";
 import type { SyncStatus } from "../../common/records/sync";
 import type { TrackedMessage } from "../../common/records/tracking";
 import { readLastSection, type SettingsSection } from "./settingsSections";
@@ -77,7 +77,7 @@ export interface ViewState {
   /** What the program supports here, whether or not it is switched on in the settings. */
   features: { plugins: boolean; startAtLogin: boolean };
   accounts: Account[];
-  settings: AppSettings | null;
+  settings: AppSettings;
   /** By account id. */
   folders: Record<string, Folder[]>;
   view: MailView;
@@ -175,7 +175,7 @@ export function initialState(): ViewState {
     locked: false,
     features: { plugins: false, startAtLogin: false },
     accounts: [],
-    settings: null,
+    settings: DEFAULT_SETTINGS,
     folders: {},
     view: UNIFIED_INBOX,
     messages: [],

@@ -26,19 +26,16 @@ export function matchScore(q: string, tokens: readonly string[], foldedName: str
   return local.split(/[^a-z0-9\p{L}]+/u).some((piece) => piece.startsWith(first)) ? 18 : 6;
 }
 
-/**
- * For an address that several people share. Their entries name it first, so it comes before an address at work. If the
- * letter already goes there, it comes before anybody else's but that of a whole name.
- */
-export const sharedScore = (recipientsThere: number): number => (recipientsThere > 0 ? 200 : 3);
+/** For those who share a recipient's address: they come before anybody but a person whose whole name was typed. */
+export const SAME_ADDRESS_SCORE = 200;
 
 /** `sent_weight` grows with each letter to the person. `replied` is set once the user has answered one of theirs. */
 export function usageScore(row: Row): number {
+  const isInAddressBook = str(row.book_sources) !== "";
   // Impostors and addresses that their owners have given up come after everybody else.
-  if (row.comes_last) return -1000;
+  if (num(row.sent_weight) < 0 && !isInAddressBook) return -1000;
   const frequency = Math.min(36, 9 * Math.log2(1 + Math.max(0, num(row.sent_weight))));
   const sentAt = Date.parse(str(row.last_sent_at));
   const recency = Number.isNaN(sentAt) ? 0 : 18 * Math.exp(-Math.max(0, Date.now() - sentAt) / (45 * DAY_MS));
-  const isInAddressBook = str(row.book_sources) !== "";
   return frequency + recency + (row.replied ? 8 : 0) + (isInAddressBook ? 14 : 0) + (row.has_photo ? 1 : 0);
 }

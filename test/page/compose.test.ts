@@ -117,7 +117,7 @@ test.each([
     channel: "compose:newDraft",
     typed: "ecce@x.example,",
     isWritten: async () =>
-      (await page.getByText("ecce@x.example", { exact: true }).count()) === 1 &&
+      (await page.locator("[data-tip='ecce@x.example']").count()) === 1 &&
       (await to().inputValue()) === "homo",
   },
   {
@@ -331,7 +331,7 @@ test("a typed name means the only person who has it, unless nobody could see who
     await next.click();
   };
   await typeAndClick("Müller, Tobias", "Tobias Müller", editor());
-  await page.getByText("müller@x.example").waitFor();
+  await page.getByText("müller@x.example").first().waitFor();
   await typeAndClick("lena", "Lena Vogt", tool("Send"));
   await page.getByText('"lena" is not a valid address.').waitFor();
 });
@@ -362,6 +362,20 @@ test("parents who share an address are entered one after the other, however fast
   });
 });
 
+test("a screen reader tells to whom an answer goes, and who a typed name has become", async () => {
+  await open();
+  await page.locator("[role=row]").first().click();
+  await page.keyboard.press("r");
+  await page.locator(".tiptap:focus[aria-description='To: Suda Charoen <suda@riverside.example>']").waitFor();
+  const added = page.locator("[data-letter] [role=status]").first();
+  expect(await added.textContent()).toBe("");
+  core.program.store.bumpContact({ name: "Ann Lee", email: "ann@x.example" }, 1);
+  await to().pressSequentially("ann\n");
+  await expect.poll(() => added.textContent()).toBe("Ann Lee <ann@x.example>");
+  await to().press("Backspace");
+  await expect.poll(() => added.textContent()).toBe("");
+});
+
 test("a fully typed address is used as is, even if it also matches a contact", async () => {
   await compose();
   core.program.store.bumpContact({ name: "Anna Miller", email: "a.miller@firm.example" }, 9);
@@ -370,7 +384,7 @@ test("a fully typed address is used as is, even if it also matches a contact", a
   await to().pressSequentially("m.example");
   await page.getByRole("option", { name: "Anna Miller" }).waitFor({ state: "detached" });
   await page.keyboard.press("Enter");
-  await page.getByText("anna@firm.example", { exact: true }).waitFor();
+  await page.getByText("anna@firm.example", { exact: true }).first().waitFor();
   expect(await page.getByText("Anna Miller", { exact: true }).count()).toBe(0);
 });
 

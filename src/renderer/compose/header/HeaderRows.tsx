@@ -1,8 +1,8 @@
 import type { Editor } from "@tiptap/core";
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useLayoutEffect, useState } from "react";
 import type { Draft } from "../../../common/records/drafts";
 import type { EmailAddress } from "../../../common/records/messages";
-import { parseAddresses } from "../../format/addresses";
+import { displayAddress, parseAddresses } from "../../format/addresses";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { changeSender, senderKeyError } from "../changeSender";
@@ -36,6 +36,12 @@ export function HeaderRows({ draft, openDraft, editor, onError }: HeaderRowsProp
   const [hadCcAtFirst] = useState(draft.cc.length + draft.bcc.length > 0);
   const [showCc, setShowCc] = useState(hadCcAtFirst);
   const [hadNoRecipients] = useState(draft.to.length === 0);
+
+  const recipients = [...draft.to, ...draft.cc, ...draft.bcc].map(displayAddress).join(", ");
+  useLayoutEffect(() => {
+    // An answer gives its text the focus, so a screen reader reads no other field.
+    editor.view.dom.setAttribute("aria-description", `${t("compose.to")}: ${recipients}`);
+  }, [editor, recipients, t]);
 
   const addressInputProps = (field: "to" | "cc" | "bcc") => ({
     label: t(`compose.${field}`),

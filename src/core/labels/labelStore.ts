@@ -3,6 +3,7 @@ import { LABEL_COLORS, LABEL_NAME_MAX } from "../../common/labels";
 import type { Label, LabelPatch } from "../../common/records/labels";
 import { newId, nowIso } from "../ids";
 import { TRASH_AND_SPAM } from "../mail/folders";
+import { viewFilter } from "../mail/viewConditions";
 import { OrderedRows } from "../store/orderedRows";
 import { num, str } from "../store/rows";
 import type { Store } from "../store/store";
@@ -47,7 +48,8 @@ export class LabelStore extends OrderedRows<StoredLabel> {
       `SELECT l.*, COUNT(m.id) AS count, COALESCE(SUM(m.seen = 0), 0) AS unread
            FROM labels l
            LEFT JOIN message_labels ml ON ml.label_id = l.id
-           LEFT JOIN messages m ON m.id = ml.message_id AND m.deleted = 0 AND m.folder_id NOT IN ${TRASH_AND_SPAM}
+           LEFT JOIN messages m ON ${["m.id = ml.message_id", ...viewFilter({}).where].join(" AND ")}
+             AND m.folder_id NOT IN ${TRASH_AND_SPAM}
           GROUP BY l.id ORDER BY l.position, l.name COLLATE NOCASE`,
     )
       .all()

@@ -213,7 +213,11 @@ export class AccountSyncWorker {
     if (this.context.isStopped) return;
     const inbox = this.context.folder("inbox");
     if (!inbox) return;
+    const { labelsOfGoneMail } = this.context;
+    const goneBefore = labelsOfGoneMail.size;
     await this.syncFolderById(inbox.id);
+    // Another device has moved labelled mail. Until its new folder is synced, its labels exist only in memory.
+    if (labelsOfGoneMail.size > goneBefore) void this.syncNow();
     this.bodies.prefetch();
   }
 

@@ -1,5 +1,4 @@
 import type { Folder } from "../../../common/records/accounts";
-import type { MessageSummary } from "../../../common/records/messages";
 import type { FlagUpdate } from "../../../common/records/sync";
 import { processInTurns } from "../../../core/turns";
 import { isSameMail, type ListedMail, type MailTraits, pairSameMail } from "../../mailTraits";
@@ -115,23 +114,9 @@ export async function resolveMissingUids(context: WorkerContext, folder: Folder)
   const stillWithoutUid = new Set((await db.listWithoutUid(folder.id)).map(({ id }) => id));
   const { idsBeingMoved: movingNow } = new PendingChanges(db, folder);
   const gone = withoutUid.filter(({ id }) => !found.has(id) && stillWithoutUid.has(id) && !movingNow.has(id));
-  await db.writeInTurns(gone, ASSIGN_BATCH_MIN, (batch) => {
-    const ids = batch.map(({ id }) => id);
-    for (const message of db.getMessages(ids)) passOnLabels(context, message);
-    db.deleteMessages(ids);
-  });
+  await context.deleteMessages(gone.map(({ id }) => id));
   if (gone.length > 0) context.recountAndNotify(folder);
   return [...found.values()];
-}
-
-/** The folder may hold the same mail in another row, as when another device has moved it there first. */
-function passOnLabels({ db }: WorkerContext, message: MessageSummary): void {
-  if (message.labels.length === 0) return;
-  const copies = db.listDuplicates(message).filter(({ folderId }) => folderId === message.folderId);
-  db.labels.apply(
-    copies.map(({ id }) => id),
-    message.labels,
-  );
 }
 
 /** Assigns missing UIDs from mail that was fetched outside a sync, which would otherwise be stored twice. */

@@ -18,6 +18,7 @@ export async function storeFetched(
   await db.risk.warmUp();
   await db.writeInTurns(envelopes, STORE_BATCH_MIN, (batch) => {
     db.upsertMessages(batch);
+    for (const mail of batch) context.restoreLabels(mail);
     db.addUnannouncedMail(batch.filter(isNew).map(({ id }) => id));
   });
 }

@@ -8,7 +8,7 @@ import type { ActionLog } from "./actionLog";
 import { idsOf } from "./affectedMail";
 import { putInTab } from "./categories";
 import { applyFlags, deleteForever, type IfNoFolder, moveMail } from "./changeMail";
-import { changeLabelsInBulk } from "./labels";
+import { changeLabels } from "./labels";
 
 /**
  * Applies an action to downloaded mail, whether it was selected individually or as a whole view. The ids may also be
@@ -36,10 +36,7 @@ export function actOnMail(
     case "label": {
       const existing = idsOf(loadMessages());
       const labels = [op.labelId];
-      log.addUndo(
-        changeLabelsInBulk(context, existing, op.on ? labels : [], op.on ? [] : labels),
-        existing.length,
-      );
+      log.addUndo(changeLabels(context, existing, op.on ? labels : [], op.on ? [] : labels), existing.length);
       break;
     }
     case "tab": {

@@ -41,21 +41,6 @@ export function changeLabels(
   add: readonly string[],
   remove: readonly string[],
 ): Inverse {
-  const inverse = changeLabelsInBulk(context, ids, add, remove);
-  context.emit("labels:changed", {});
-  return async () => {
-    await inverse();
-    context.emit("labels:changed", {});
-  };
-}
-
-/** Like `changeLabels`, but without the event about new label counts, which long jobs send once at the end. */
-export function changeLabelsInBulk(
-  context: EngineContext,
-  ids: readonly string[],
-  add: readonly string[],
-  remove: readonly string[],
-): Inverse {
   const { labels } = context.store;
   const before = new Map(ids.map((id) => [id, labels.forMessage(id)]));
   labels.apply(ids, add, remove);

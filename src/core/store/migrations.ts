@@ -502,6 +502,8 @@ export const MIGRATIONS: readonly string[] = [
 
 /** Tables outside the versioned schema: each start creates those that are missing. */
 export const OTHER_TABLES = `
+  -- Mail that has moved since the search in the window began, with its first and its present folder.
+  CREATE TEMP TABLE moves (mail TEXT PRIMARY KEY, origin TEXT NOT NULL, folder_id TEXT NOT NULL) WITHOUT ROWID;
   -- Embedded pictures that the text of a draft names instead of holding them, in pieces.
   CREATE TABLE IF NOT EXISTS draft_picture_pieces (
     draft_id TEXT NOT NULL,

@@ -3,7 +3,6 @@ import { formatNumber } from "../format/numbers";
 import { t } from "../i18n/t";
 import { createAutoMoveHandler } from "./movedMail";
 import { reportAction } from "./notices";
-import { forgetChanges } from "./recentChanges";
 import { showWokenNotice } from "./snoozing";
 import type { GetStore, SetStore } from "./store";
 import { sortSummary } from "./tabs";
@@ -41,9 +40,7 @@ export function subscribeToNotices(set: SetStore, get: GetStore): void {
     const textKey = change ? (`refused.${change}` as const) : gaveUp ? "forever.gaveUp" : "forever.retrying";
     const text = t(textKey, { n: formatNumber(count) });
     get().showToast(text, reportAction(get, "delete-failed"));
-    if (!gaveUp) return;
-    forgetChanges();
-    void get().loadMessages();
+    if (gaveUp) void get().loadMessages();
   });
   mail.on("tracking:changed", ({ tracked, recipient, quiet }) => {
     set((state) => ({

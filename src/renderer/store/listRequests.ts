@@ -41,7 +41,7 @@ async function listByPriority(label: PriorityLabel | undefined): Promise<Message
 
 /** Reads one message, and applies any changes made to it during the request. */
 export async function readRow(id: string): Promise<MessageSummary | undefined> {
-  const startedAt = Date.now();
+  const startedAt = performance.now();
   const response = await mail.messages.get(id);
   return withChangesSince(startedAt, response ? [response] : [])[0];
 }

@@ -90,9 +90,7 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
 
   /** Reads the visible rows first, then the whole list. */
   async function readRows(isCurrent: () => boolean): Promise<void> {
-    const startedAt = Date.now();
-    // What the user has filed or deleted still matches a search, but must not come back with the next results.
-    const removedSince = get().view.kind === "search" ? 0 : startedAt;
+    const startedAt = performance.now();
     await refreshVisibleRows(set, get, isCurrent);
     if (!isCurrent()) return;
     const listed = pagedRows(get());
@@ -104,10 +102,12 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
     );
     if (!isCurrent()) return;
     loadTabCounts(isCurrent);
-    const shown = await keepOpenMessageListed(withChangesSince(startedAt, rows, removedSince), set, get);
+    const shown = await keepOpenMessageListed(withChangesSince(startedAt, rows), set, get);
     if (!isCurrent()) return;
     const messages = reuseUnchangedItems(shownRows(get()), shown.messages);
     const hasMore = hasMoreBelow(isCut, get());
+    // The servers' search has ended with a full list. Once the user has filed some of it, there is room for older mail.
+    if (get().hasMore && !hasMore) get().searchServers().catch(get().showFailure);
     set({ ...shown, messages, previousRows: null, hasMore, ...selectionIn(messages, get()) });
   }
 
@@ -156,7 +156,7 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
     older: "idle" | "done" | "error",
     isCurrent: () => boolean,
   ): Promise<void> {
-    const startedAt = Date.now();
+    const startedAt = performance.now();
     const page = await listAfter(query, pagedRows(get()).at(-1), PAGE_SIZE);
     if (!isCurrent()) return;
     const { view, messages, keptOpenMessage } = get();

@@ -1,7 +1,6 @@
 import type { ReportContext } from "../../common/records/reports";
 import { t } from "../i18n/t";
 import { explainError, isLockedError } from "./explainError";
-import { forgetChanges } from "./recentChanges";
 import type { NoticeAction, UndoNotice } from "./state";
 import type { GetStore, SetStore } from "./store";
 
@@ -74,7 +73,6 @@ export function noticeActions(set: SetStore, get: GetStore): NoticeActions {
       const { undo, toast } = get();
       if (!undo) return;
       set({ undo: null });
-      forgetChanges();
       try {
         await undo.onUndo();
         // Screen readers announce this notice, but not the mail that is back in the list.

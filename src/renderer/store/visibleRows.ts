@@ -32,7 +32,7 @@ export async function refreshVisibleRows(
   get: GetStore,
   isCurrent: () => boolean,
 ): Promise<void> {
-  const startedAt = Date.now();
+  const startedAt = performance.now();
   const query = listQuery(get().view, shownCategories(get()));
   if (!query || get().messages.length <= 2 * PAGE_SIZE) return;
   const { first, end } = visibleRange;

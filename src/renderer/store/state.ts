@@ -164,6 +164,7 @@ export const FRESH_LIST = {
   scopeCount: null,
   hasMore: true,
   olderMailState: "idle",
+  unsearchedIds: [],
   menu: null,
 } satisfies Partial<ViewState>;
 
@@ -195,7 +196,6 @@ export function initialState(): ViewState {
     knownSenders: new Set(),
     trackedByMessageId: new Map(),
     searchQuery: "",
-    unsearchedIds: [],
     showWizard: false,
     featureRequestOpen: false,
     inboxTab: "primary",

@@ -26,16 +26,7 @@ export function viewingActions(set: SetStore, get: GetStore): ViewingActions {
       const { view: previous } = get();
       // If the query stayed in the search field, it would seem to filter the folder too.
       const searchQuery = isSearch(view) ? get().searchQuery : "";
-      const hasMore = !isSearch(view);
-      set({
-        ...FRESH_LIST,
-        hasMore,
-        view,
-        searchQuery,
-        route: "mail",
-        inboxTab: "primary",
-        unsearchedIds: [],
-      });
+      set({ ...FRESH_LIST, hasMore: !isSearch(view), view, searchQuery, route: "mail", inboxTab: "primary" });
       // Ends the previous search. The next one also lists what the user has filed during it.
       if (isSearch(view) || isSearch(previous)) mail.messages.searchServers("").catch(get().showFailure);
       get().loadMessages().catch(get().showFailure);

@@ -20,7 +20,8 @@ export interface MessagesRequests {
   search(query: string, accountId?: string): MessageSummary[];
   /**
    * Has the mail servers search, too, and ends their previous search. `search` then includes what they have found so far.
-   * Resolves at the end, to the accounts that weren't fully searched.
+   * Resolves at the end, to the accounts that weren't fully searched. What the user files leaves the results until a call
+   * without a query has ended the search.
    */
   searchServers(query: string): string[];
   loadOlder(scope: OlderScope): OlderMailResult;

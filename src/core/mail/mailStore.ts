@@ -1,7 +1,6 @@
 import { BlockStore } from "../blocking/blockStore";
 import { CategoryStore } from "../categories/categoryStore";
 import { ContactStore } from "../contacts/contactStore";
-import { nowIso } from "../ids";
 import { LabelStore } from "../labels/labelStore";
 import { RiskStore } from "../risk/riskStore";
 import { Store } from "../store/store";
@@ -13,8 +12,8 @@ import { OutboxCache } from "./outboxCache";
  */
 export class MailStore extends Store {
   readonly outboxCache = new OutboxCache(this);
-  /** When the user began the search in the window. */
-  searchBeganAt = nowIso();
+  /** When the user began the search in the window, if one is open. */
+  searchBeganAt: string | null = null;
   /** The inbox tabs. */
   readonly cats = new CategoryStore(this);
   readonly risk = new RiskStore(this);

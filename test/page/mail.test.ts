@@ -651,11 +651,14 @@ test("new mail moves no row while the user aims at one, but Undo opens its mail 
   await expect.poll(isShown).toBe(true);
 });
 
-test("deleted mail in search results is labelled with its folder", async () => {
+test("filed and deleted mail in search results is labelled with its folder", async () => {
   await open();
+  const { store } = core.program;
+  const { id, accountId } = store.search("boat")[0]!;
+  store.moveMessages([id], `${accountId}:Projects`);
   await page.keyboard.type("/boat");
   await page.keyboard.press("Enter");
-  await rows().first().getByText("Boat", { exact: true }).waitFor();
+  await rows().first().getByText("Projects", { exact: true }).waitFor();
   await page.keyboard.press("ArrowDown");
   const binned = rows().getByText("Trash", { exact: true });
   expect(await binned.count()).toBe(0);

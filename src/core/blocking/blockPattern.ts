@@ -26,13 +26,9 @@ export function isFreeMailDomain(text: string): boolean {
   return FREE_MAIL.has(domain) || MORE_FREE_MAIL.has(domain) || NATIONAL_FREE_MAIL.test(domain);
 }
 
-function canBlockDomain(email: string): boolean {
-  const domain = senderDomain(email);
-  return domain.includes(".") && !isFreeMailDomain(domain);
-}
-
 /** The pattern to store for a block: a domain, or an address without its plus tag. Null when it can't be blocked. */
 export function blockPattern(email: string, kind: BlockKind): string | null {
   if (kind === "address") return normalizeSender(email) || null;
-  return canBlockDomain(email) ? senderDomain(email) : null;
+  const domain = senderDomain(email);
+  return domain.includes(".") && !isFreeMailDomain(domain) ? domain : null;
 }

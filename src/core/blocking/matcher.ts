@@ -1,6 +1,5 @@
 import { isSameOrSubdomain, normalizeSender } from "../../common/addresses";
 import type { BlockEntry } from "../../common/records/blocking";
-import type { EmailAddress } from "../../common/records/messages";
 import { senderDomain } from "./blockPattern";
 
 /** Finds the block that covers a sender. The tag in an address such as `ann+news@example.org` doesn't count. */
@@ -14,11 +13,7 @@ export class BlockMatcher {
     this.domains = entries.filter((entry) => entry.kind === "domain");
   }
 
-  get size(): number {
-    return this.addresses.size + this.domains.length;
-  }
-
-  matchEmail(email: string): BlockEntry | null {
+  match(email: string | undefined): BlockEntry | null {
     const address = normalizeSender(email);
     if (!address) return null;
     const domain = senderDomain(address);
@@ -27,9 +22,5 @@ export class BlockMatcher {
       this.domains.find((entry) => isSameOrSubdomain(domain, entry.pattern)) ??
       null
     );
-  }
-
-  match(from: EmailAddress | null | undefined): BlockEntry | null {
-    return from ? this.matchEmail(from.email) : null;
   }
 }

@@ -12,8 +12,8 @@ export function suggestContacts(
 ): ContactSuggestion[] {
   const own = listAccounts(store).map(({ email }) => email.toLowerCase());
   const blocked = store.blocks.matcher();
-  const isBlocked = (email: string) => blocked.size > 0 && blocked.matchEmail(email) !== null;
-  return store.book.suggest(prefix, recipients, (email) => own.includes(email) || isBlocked(email));
+  const isLeftOut = (email: string) => own.includes(email) || blocked.match(email) !== null;
+  return store.book.suggest(prefix, recipients, isLeftOut);
 }
 
 /**

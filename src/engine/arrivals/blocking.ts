@@ -62,7 +62,7 @@ export class Blocking implements EngineService {
         return entry;
       },
       restore: (entry) => {
-        store.blocks.restore(entry);
+        store.blocks.add(entry);
         this.announceChange();
       },
       list: () => {
@@ -109,9 +109,7 @@ export class Blocking implements EngineService {
   private async block(request: BlockRequest): Promise<BlockResult> {
     const { store, undo } = this.context;
     const entries = this.entriesFor(request);
-    const added = entries.filter(({ pattern, kind, name, createdAt }) =>
-      store.blocks.add(pattern, kind, name, createdAt),
-    );
+    const added = entries.filter((entry) => store.blocks.add(entry));
     if (added.length > 0) {
       const putBack = request.deleteExisting
         ? await this.toTrash(await store.blocks.messagesFrom(added))

@@ -102,7 +102,7 @@ export const list: TextsOf<typeof english> = {
   "block.explainDomain": "อีเมลใหม่จากทุกคนที่ {domain} จะไปที่ถังขยะทันที",
   "block.explainMany": "อีเมลใหม่จากผู้ส่งเหล่านี้จะไปที่ถังขยะทันที",
   "block.deleteExisting": "ลบข้อความ {n} ฉบับในกล่องจดหมายและสแปมด้วย",
-  "block.deleteOne": "ลบข้อความในกล่องจดหมายหรือสแปมด้วย",
+  "block.deleteOne": "ลบข้อความ 1 ฉบับในกล่องจดหมายหรือสแปมด้วย",
   "block.domain": "บล็อกทุกคนที่ {domain}",
   "block.block": "บล็อก",
   "block.done": "บล็อก {name} แล้ว",

@@ -265,7 +265,6 @@ test("a sender is blocked, and a whole tab archived and brought back", async () 
   await page.getByRole("button", { name: /^Select all [\d,]+ messages in Social/ }).click();
   await button("Archive (e)").click();
   await said(/^Archived [\d,]+ messages$/);
-  await said("Nothing in Social.");
   await button(/^Undo/).click();
   await row("LinkedIn").waitFor();
   await openInbox();

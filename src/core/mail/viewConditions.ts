@@ -1,7 +1,6 @@
 import type { MessageQuery } from "../../common/records/messages";
-import type { Row } from "../store/rows";
 import { NOT_REMOVED } from "./accounts";
-import { TRASH_AND_SPAM } from "./folders";
+import { listFoldersInView, TRASH_AND_SPAM } from "./folders";
 import type { MailStore } from "./mailStore";
 import { IS_ANSWERED, storedCategories } from "./messageRow";
 
@@ -49,18 +48,11 @@ function foldersOrAccounts(store: MailStore, query: MessageQuery): SqlConditions
   // Snoozed or labelled mail is found through the small table that lists it. Without the plus sign, SQLite would
   // read the whole folder.
   const columnPrefix = isLabelOrSnoozeView(query) ? "+m." : "m.";
-  if (folderId !== undefined) {
-    return accountId === undefined
-      ? [{ where: [`${columnPrefix}folder_id = ?`], values: [folderId] }]
-      : [{ where: [`${columnPrefix}folder_id = ?`, "+m.account_id = ?"], values: [folderId, accountId] }];
-  }
-  if (role !== undefined) {
-    return foldersWithRole(store, role)
-      .filter((folder) => accountId === undefined || folder.account_id === accountId)
-      .map((folder) => {
-        const starredOnly = folder.role === role ? [] : ["m.flagged = 1"];
-        return { where: [`${columnPrefix}folder_id = ?`, ...starredOnly], values: [folder.id] };
-      });
+  if (folderId !== undefined || role !== undefined) {
+    return listFoldersInView(store, query).map((folder) => {
+      const starredOnly = role === "starred" && folder.role !== role ? ["m.flagged = 1"] : [];
+      return { where: [`${columnPrefix}folder_id = ?`, ...starredOnly], values: [folder.id] };
+    });
   }
   const accounts =
     accountId === undefined
@@ -72,17 +64,4 @@ function foldersOrAccounts(store: MailStore, query: MessageQuery): SqlConditions
     where: [`${columnPrefix}account_id = ?`, ...notInTrashOrSpam],
     values: [account.id],
   }));
-}
-
-/**
- * Most servers have no folder of starred mail. The view then shows the starred mail of the other folders, except for
- * spam, trash and the folder of all mail. The role 'removed' marks the folders of an account that is being removed.
- */
-const STARRED_FOLDERS = `SELECT id, account_id, role FROM folders f
-  WHERE role = 'starred' OR role NOT IN ('spam', 'trash', 'all', 'removed')
-    AND NOT EXISTS (SELECT 1 FROM folders WHERE account_id = f.account_id AND role = 'starred')`;
-
-function foldersWithRole(store: MailStore, role: string): Row[] {
-  if (role === "starred") return store.stmt(STARRED_FOLDERS).all();
-  return store.stmt("SELECT id, account_id, role FROM folders WHERE role = ?").all(role);
 }

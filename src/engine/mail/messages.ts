@@ -3,19 +3,22 @@ import type { Folder } from "../../common/records/accounts";
 import type { BulkOp } from "../../common/records/bulk";
 import type { MessageSummary } from "../../common/records/messages";
 import type { Conversation, OlderMailResult, OlderScope } from "../../common/records/requests";
+import { chunk } from "../../core/bulk/bulkOps";
 import { processInTurns } from "../../core/turns";
 import { visibleThread } from "../../core/visibleThread";
+import { readCursor } from "../../providers/imap/cursor";
 import type { EngineContext } from "../context";
 import type { Feature } from "../feature";
 import { BEING_SENT } from "../letters/letterStates";
 import type { LettersFeature } from "../letters/letters";
 import { localDraftId } from "../letters/localDrafts";
 import { actOnMail } from "./actOnMail";
-import { foldersIn } from "./affectedMail";
+import { inTurn } from "./affectedMail";
 import { applyFlags } from "./changeMail";
 import { changeChosenMail } from "./chosenMail";
 import { loadContentToRead } from "./content";
 import { findMoved } from "./movedMail";
+import { listUidsToChange } from "./serverOnlyMail";
 import { searchServers } from "./serverSearch";
 
 const READ_BATCH = 50;
@@ -110,28 +113,60 @@ async function loadConversation(
 class OlderMail {
   /** Folders whose server has nothing older. */
   private readonly exhausted = new Set<string>();
+  private starred: Promise<OlderMailResult> | null = null;
 
   constructor(private readonly context: EngineContext) {}
 
-  async load(scope: OlderScope): Promise<OlderMailResult> {
-    const folders = foldersIn(this.context, scope);
-    const results = await Promise.allSettled(folders.map((folder) => this.loadFolder(folder, scope.until)));
-    const pulled = results.reduce(
-      (sum, result) => sum + (result.status === "fulfilled" ? result.value : 0),
-      0,
-    );
-    const failure = results.findLast((result) => result.status === "rejected");
-    if (failure && pulled === 0) throw failure.reason;
-    return { pulled, exhausted: folders.every(({ id }) => this.exhausted.has(id)) };
+  load(scope: OlderScope): Promise<OlderMailResult> {
+    if (scope.role !== "starred" || scope.until) return this.loadFolders(scope);
+    // A list that has just been opened asks twice.
+    this.starred ??= this.loadFolders(scope).finally(() => {
+      this.starred = null;
+    });
+    return this.starred;
   }
 
-  private async loadFolder({ id, accountId }: Folder, until: string | undefined): Promise<number> {
+  private async loadFolders(scope: OlderScope): Promise<OlderMailResult> {
+    const { store, workers } = this.context;
+    if (scope.role === "starred" && !scope.until) {
+      // A new account's folders aren't known yet.
+      const added = store.listAccounts().filter(({ lastSyncAt }) => !lastSyncAt);
+      await Promise.all(added.map(({ id }) => workers.get(id)?.firstSync));
+    }
+    const accounts = await inTurn(store.listFoldersInView(scope), (folder) => this.loadFolder(folder, scope));
+    const results = accounts.flatMap((account) => (account.status === "fulfilled" ? account.value : []));
+    const pulled = results.reduce((sum, result) => sum + result.pulled, 0);
+    const failure = accounts.find((account) => account.status === "rejected");
+    if (failure && pulled === 0) throw failure.reason;
+    return { pulled, exhausted: !failure && results.every(({ exhausted }) => exhausted) };
+  }
+
+  private async loadFolder(folder: Folder, { role, until }: OlderScope): Promise<OlderMailResult> {
+    const { id, accountId } = folder;
+    if (role === "starred" && folder.role !== role)
+      return until ? { pulled: 0, exhausted: false } : this.loadStarredIn(folder);
     const worker = this.context.workers.get(accountId);
-    if (!worker || this.exhausted.has(id)) return 0;
+    const exhausted = this.exhausted.has(id);
     // `until` is the date of the last row in the list. The store still has older mail to show below it.
-    if (until && this.context.store.completeSince(id) < until) return 0;
-    const { pulled, exhausted } = await worker.loadOlder(id);
-    if (exhausted) this.exhausted.add(id);
-    return pulled;
+    const isStored = until && this.context.store.completeSince(id) < until;
+    if (!worker || exhausted || isStored) return { pulled: 0, exhausted };
+    const result = await worker.loadOlder(id);
+    if (result.exhausted) this.exhausted.add(id);
+    return result;
+  }
+
+  /** The folder's own list shows such mail only once the mail between has been loaded. */
+  private async loadStarredIn(folder: Folder): Promise<OlderMailResult> {
+    const { id: folderId, accountId, uidValidity } = folder;
+    const { uidNext } = readCursor(folder);
+    // Mail that is stored in a folder before its first sync would make the mail above count as new.
+    if (!uidNext) return { pulled: 0, exhausted: false };
+    // Unstarring would change just the starred mail.
+    const unstar = { flagged: false };
+    const uids = await listUidsToChange(this.context, { folderId, accountId, uidValidity, uidNext }, unstar);
+    for (const some of chunk(uids))
+      await this.context.worker(accountId).downloadMail(folderId, some, uidValidity);
+    if (uids.length > 0) this.context.announceFolderChange(accountId, folderId);
+    return { pulled: uids.length, exhausted: true };
   }
 }

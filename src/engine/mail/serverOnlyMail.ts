@@ -89,7 +89,7 @@ export function wasServerOnly(
 /** The UIDs that are still only on the server. Throws if the folder was renumbered since the count. */
 export async function listUidsToChange(
   context: EngineContext,
-  mail: ServerOnlyMail,
+  mail: Omit<ServerOnlyMail, "count">,
   patch: MessageFlagPatch | undefined,
 ): Promise<number[]> {
   const { store } = context;

@@ -1,5 +1,3 @@
-import type { MessageSummary } from "./records/messages";
-
 /** The domain of the Message-IDs that the program generates; the legacy product's domain is still recognised. */
 export const ID_DOMAIN = "nuvelomail";
 const LEGACY_ID_DOMAIN = "zm47mail";
@@ -18,8 +16,4 @@ export function draftMessageIds(draftId: string): [string, string] {
 
 export function draftIdFromMessageId(messageId: string | null | undefined): string | undefined {
   return DRAFT_MESSAGE_ID.exec(messageId ?? "")?.[1];
-}
-
-export function isDraftCopy(message: Pick<MessageSummary, "flags" | "messageId">): boolean {
-  return message.flags.draft || draftIdFromMessageId(message.messageId) !== undefined;
 }

@@ -91,7 +91,9 @@ export class LocalDrafts {
     if (!written) return row;
     // The window knows a letter by the Message-ID, which another device's copy lacks.
     const { messageId, subject, to, cc, bcc, snippet, outgoing } = written;
-    return { ...row, messageId, subject, to, cc, bcc, snippet, outgoing };
+    // Some servers don't store the mark of a draft.
+    const flags = { ...row.flags, draft: true };
+    return { ...row, flags, messageId, subject, to, cc, bcc, snippet, outgoing };
   }
 
   /** The letter that a message of a Drafts folder is the server's copy of. */

@@ -1,4 +1,3 @@
-import { isDraftCopy } from "../../common/draftMessageIds";
 import type { MessageSummary } from "../../common/records/messages";
 import { dropPrerendered, prerenderFrame } from "../mailHtml/mailFrames";
 import { queueDrawing, suspectUntilPainted, withSuspect } from "../recovery/suspects";
@@ -29,7 +28,7 @@ export const prefetchedMail = (id: string): PrefetchedMail | null => (next?.id =
  * aren't worth it, and drafts, which may change before they are opened.
  */
 export async function prefetchMail(message: MessageSummary | undefined): Promise<void> {
-  if (!message?.bodyCached || isDraftCopy(message) || next?.id === message.id) return;
+  if (!message?.bodyCached || message.flags.draft || next?.id === message.id) return;
   const { id, threadId, accountId } = message;
   const entry: NonNullable<typeof next> = { id, mail: null };
   next = entry;

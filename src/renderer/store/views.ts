@@ -1,4 +1,3 @@
-import { isDraftCopy } from "../../common/draftMessageIds";
 import { type Folder, type FolderRole, isTrashOrSpam } from "../../common/records/accounts";
 import type { MessageSummary } from "../../common/records/messages";
 import { virtualRolesIn } from "../../common/virtualFolders";
@@ -70,7 +69,7 @@ export function roleForTools(
 
 /** Whether a message is in a Drafts folder and marked as a draft. */
 export function isDraftRow(message: MessageSummary, folders: Folders): boolean {
-  return isDraftCopy(message) && messageRole(message, folders) === "drafts";
+  return message.flags.draft && messageRole(message, folders) === "drafts";
 }
 
 /**

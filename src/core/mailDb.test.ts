@@ -530,11 +530,7 @@ describe("the queue", () => {
   });
 
   test("cancelling a draft's pushes leaves its other operations", () => {
-    db.enqueue("me", {
-      kind: "saveDraft",
-      draftId: "d",
-      previousRemoteDraftId: null,
-    });
+    db.enqueue("me", { kind: "saveDraft", draftId: "d" });
     const before = db.countOutbox();
     expect(db.cancelDraftPushes("me", "d")).toBe(1);
     expect(db.cancelDraftPushes("me", "d")).toBe(0);

@@ -75,7 +75,7 @@ export interface Draft {
   threadId: string | null;
   tracking: DraftTracking;
   sendAt: string | null;
-  /** UID of the copy in the server's Drafts folder. */
+  /** UID of the copy that was made here, in the Drafts folder that `findFolderByRole` returns. */
   remoteDraftId: string | null;
   updatedAt: string;
   secure: SecureOptions | null;

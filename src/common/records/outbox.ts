@@ -95,10 +95,9 @@ export interface FileSentPayload {
   parts: number;
 }
 
-export interface SaveDraftPayload extends LookupKeys {
+export interface SaveDraftPayload {
   kind: "saveDraft";
   draftId: string;
-  previousRemoteDraftId: string | null;
 }
 
 export interface DeleteDraftPayload extends LookupKeys {

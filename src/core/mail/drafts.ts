@@ -30,6 +30,11 @@ export function setRemoteDraftId(store: MailStore, id: string, remoteDraftId: st
   store.stmt("UPDATE drafts SET remote_draft_id = ? WHERE id = ?").run(remoteDraftId, id);
 }
 
+/** For when the account's Drafts folder has been renumbered or replaced: the UIDs now belong to other mail. */
+export function forgetRemoteDraftIds(store: MailStore, accountId: string): void {
+  store.stmt("UPDATE drafts SET remote_draft_id = NULL WHERE account_id = ?").run(accountId);
+}
+
 /** The draft as it was saved, without the pictures that its text refers to. */
 export function getDraftWithoutPictures(store: MailStore, id: string): Draft | null {
   return rowToDraft(store.stmt(`SELECT ${COLUMNS} FROM drafts WHERE id = ?`).get(id));

@@ -12,8 +12,6 @@ export function withLookupKeys(store: MailStore, accountId: string, payload: Out
       return { ...readLookupKeys(store, payload.folderId, payload.ids), ...payload };
     case "move":
       return { ...payload, ...readLookupKeys(store, payload.fromFolderId, payload.ids) };
-    case "saveDraft":
-      return { ...payload, uidValidity: findFolderByRole(store, accountId, "drafts")?.uidValidity ?? null };
     case "deleteDraft": {
       const drafts = findFolderByRole(store, accountId, "drafts");
       if (!drafts) return payload;

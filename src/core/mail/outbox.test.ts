@@ -5,7 +5,7 @@ import { isDue } from "./outbox";
 import { deleteOrphanedMessages, migrateInlineMessages } from "./queuedMessages";
 
 const LARGE = Buffer.alloc(1_000_000, "mail ");
-const push = { kind: "saveDraft" as const, draftId: "d", previousRemoteDraftId: null };
+const push = { kind: "saveDraft" as const, draftId: "d" };
 
 test("a queued message stays until its operation is over", async () => {
   const { db } = aMailStore();

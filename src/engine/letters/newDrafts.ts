@@ -20,7 +20,6 @@ import { newId, nowIso } from "../../core/ids";
 import { PEOPLE_MAX } from "../../core/mail/addressLists";
 import { messageIdsIn } from "../../core/mime/messageId";
 import { quotableBody } from "../../core/secure/quotableBody";
-import { isUid } from "../../providers/imap/uids";
 import { defaultSecure, inheritedSecureOptions, trackingDefaults } from "../accounts/identities";
 import type { EngineContext } from "../context";
 import { ensureLocal, loadContentToQuote, quotableFor } from "../mail/content";
@@ -199,17 +198,11 @@ export async function draftFromMessage(
     inReplyTo,
     references: messageIdsIn(body?.headers.references),
     threadId: inReplyTo ? message.threadId : null,
-    // If a part was left out, this is a new draft beside the old one, whose copy has to stay.
-    ...(inDrafts && isWhole && asCopyOf(message)),
+    // `possibleDraftIds` finds the draft by this id, and the date shows that nothing has been written here since. If a
+    // part was left out, this is a new draft beside the old one, whose copy has to stay.
+    ...(inDrafts && isWhole && { id: message.id, updatedAt: message.date }),
   };
 }
-
-/** `possibleDraftIds` finds the draft by this id. The date is the copy's, because nothing has been written here since. */
-const asCopyOf = ({ id, remoteId, date }: MessageSummary): Partial<Draft> => ({
-  id,
-  remoteDraftId: isUid(remoteId) ? remoteId : null,
-  updatedAt: date,
-});
 
 const quotedMail = ({ accountId, from, risk }: MessageSummary, body: MessageBody | null): QuotedMail => ({
   accountId,

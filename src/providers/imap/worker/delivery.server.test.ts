@@ -167,7 +167,7 @@ it("keeps their order when the connection comes back between them", async () => 
     return append.apply(test.provider, args);
   };
   await sendTo(test, "one");
-  await test.pushDraft(mailbox.mail("plans", "", "draft-draft@nuvelomail"), null);
+  await test.pushDraft(mailbox.mail("plans", "", "draft-draft@nuvelomail"));
   await sendTo(test, "two");
   await eventually(() => sent.length === 2);
   expect(sent).toEqual(["one", "two"]);

@@ -68,7 +68,7 @@ it("a hotel's network that answers in the server's place doesn't cause changes t
       code: "UNABLE_TO_VERIFY_LEAF_SIGNATURE",
     });
   };
-  await test.pushDraft(mailbox.mail("plans", "", "draft-draft@nuvelomail"), null);
+  await test.pushDraft(mailbox.mail("plans", "", "draft-draft@nuvelomail"));
   for (let tries = 0; tries < 6; tries++) {
     await test.worker.replayOutbox();
     test.dueNow();
@@ -83,7 +83,7 @@ it("a server that refuses header searches blocks neither sending nor changes", a
   server.refuses = (command) => /^UID SEARCH .*HEADER/.test(command);
   const test = mailbox.worker({ imap: server.port });
   await test.worker.syncNow();
-  await test.pushDraft(mailbox.mail("plans", "", "draft-draft@nuvelomail"), null);
+  await test.pushDraft(mailbox.mail("plans", "", "draft-draft@nuvelomail"));
   await test.worker.replayOutbox();
   await sendDraft(test);
   const send = test.provider.send.bind(test.provider);
@@ -126,7 +126,7 @@ it("a server that returns all mail for any search loses no other drafts", async 
   const test = mailbox.worker({ imap: server.port });
   await appendMessage(mailbox.servers, mailbox.user, "Drafts", mailbox.mail("other"));
   await test.worker.syncNow();
-  await test.pushDraft(mailbox.mail("plans", "", "draft-draft@nuvelomail"), null);
+  await test.pushDraft(mailbox.mail("plans", "", "draft-draft@nuvelomail"));
   await test.worker.replayOutbox();
   expect(await mailbox.onServer("Drafts")).toEqual(["other", "plans"]);
 });
@@ -214,7 +214,7 @@ it("another device's draft is kept exactly once when the server refuses deletion
   const copy = (subject: string) => mailbox.mail(subject, "", "draft-draft@nuvelomail");
   await appendMessage(mailbox.servers, mailbox.user, "Drafts", copy("phone"));
   server.refuses = (command) => command.startsWith("UID STORE");
-  await test.pushDraft(copy("plans"), null);
+  await test.pushDraft(copy("plans"));
   for (let tries = 0; tries < 3; tries++) {
     await test.worker.replayOutbox();
     test.dueNow();

@@ -151,11 +151,7 @@ export async function resetFolderUids(
   const { db, accountId } = context;
   const stored = [...(await db.listRemoteIds(folder.id)).values()].map(({ id }) => id);
   await clearUids(context, folder, stored);
-  if (folder.role === "drafts") {
-    for (const draft of db.listDraftMetadata()) {
-      if (draft.accountId === accountId) db.setRemoteDraftId(draft.id, null);
-    }
-  }
+  if (folder.role === "drafts") db.forgetRemoteDraftIds(accountId);
   // Done last, so that all of this is repeated if the program quits before this point.
   db.setFolderCursor(folder.id, null, uidValidity);
 }

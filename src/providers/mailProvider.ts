@@ -26,6 +26,8 @@ export interface RemoteFolder {
   /** Full path with "/" between its levels. */
   path: string;
   role: FolderRole;
+  /** Whether the server names the role. Otherwise, it is guessed from the folder's name. */
+  isMarked: boolean;
   parentRemoteId: string | null;
   position: number;
   /** Only when requested, and reported by the server. */

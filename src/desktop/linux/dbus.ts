@@ -100,6 +100,12 @@ export class DBus {
     });
   }
 
+  async readProperty(service: Omit<Message, "member">, name: string): Promise<unknown> {
+    const message = { member: "Get", signature: "ss", body: [service.interface, name] };
+    const [value] = await this.call({ ...service, interface: "org.freedesktop.DBus.Properties", ...message });
+    return variantValue(value);
+  }
+
   /** Resolves once the bus has registered the subscription. */
   async onSignal(path: string, iface: string, member: string, listener: Listener): Promise<Unsubscribe> {
     if (this.failure) return () => {};

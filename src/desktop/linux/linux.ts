@@ -152,7 +152,8 @@ export async function openLinuxDesktop(
     on: (signal, listener) => signals.on(signal, listener),
     idleSeconds: () => display.idleSeconds,
     isOnline,
-    delayLidSleep,
+    // Not every machine has a login service.
+    delayLidSleep: (ms) => void delayLidSleep(system, ms).catch(() => {}),
     graphicsCard: async () => (await mainWindow?.graphicsCard()) ?? null,
     browserVersion: async () => (await mainWindow?.browserVersion()) ?? "",
     fork: forkWorker,

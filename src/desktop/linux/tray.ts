@@ -46,23 +46,11 @@ const MENU_INTERFACE: BusInterface = {
 
 type Properties = [string, [string, unknown]][];
 
-const SERVICE = { destination: WATCHER, path: "/StatusNotifierWatcher" };
+const SERVICE = { destination: WATCHER, path: "/StatusNotifierWatcher", interface: WATCHER };
 
 /** Whether a panel in the session shows tray icons. */
-export async function isTrayOffered(bus: DBus): Promise<boolean> {
-  try {
-    const [host] = await bus.call({
-      ...SERVICE,
-      interface: "org.freedesktop.DBus.Properties",
-      member: "Get",
-      signature: "ss",
-      body: [WATCHER, "IsStatusNotifierHostRegistered"],
-    });
-    return Boolean((host as [unknown, unknown[]])[1][0]);
-  } catch {
-    return false;
-  }
-}
+export const isTrayOffered = (bus: DBus): Promise<boolean> =>
+  bus.readProperty(SERVICE, "IsStatusNotifierHostRegistered").then(Boolean, () => false);
 
 /** The tray icon, shown by whichever panel has a tray. */
 export class BusTray implements Tray {
@@ -116,8 +104,8 @@ export class BusTray implements Tray {
     try {
       // Our name on the bus is known once the bus has answered anything.
       const isOffered = await isTrayOffered(this.bus);
-      const message = { ...SERVICE, interface: WATCHER, member: "RegisterStatusNotifierItem" };
-      await this.bus.call({ ...message, signature: "s", body: [this.bus.name] });
+      const message = { ...SERVICE, member: "RegisterStatusNotifierItem", signature: "s" };
+      await this.bus.call({ ...message, body: [this.bus.name] });
       this.shown = !this.destroyed && isOffered;
     } catch {
       this.shown = false;

@@ -54,6 +54,10 @@ export interface SendErrorNote {
   domain: string | null;
 }
 
+/** Whether each start opens the letter until the user has closed it: nobody may have been there to read why it was kept. */
+export const isOpenedAtStart = (note: Draft["sendError"]) =>
+  note?.kind === "interrupted" || note?.kind === "outdated";
+
 /** What decides whether a quoted mail's pictures may load. Kept in the draft, since the mail can be moved or deleted. */
 export type QuotedMail = Pick<MessageSummary, "accountId" | "from" | "risk"> &
   Pick<SecurityOutcome, "decrypted">;

@@ -114,12 +114,12 @@ export class Sending implements EngineService {
   private async countDown(letter: Letter): Promise<string | null> {
     const { draft } = letter;
     const delay = Math.max(0, this.context.store.getSettings().undoSendSeconds) * 1000;
+    // Many people close the lid as soon as they have sent a letter. Its delivery takes some seconds more.
+    this.context.deps.desktop.delayLidSleep(delay + 5000);
     if (delay === 0 || this.isQuitting) {
       await this.sendNow(letter);
       return null;
     }
-    // Many people close the lid as soon as they have sent a letter. Its delivery takes some seconds more.
-    this.context.deps.desktop.delayLidSleep(delay + 5000);
     this.states.countDown(draft.id, delay, () => this.runOrReport(draft, () => this.sendNow(letter)));
     this.drafts.refreshDraftList(draft.accountId);
     return new Date(Date.now() + delay).toISOString();

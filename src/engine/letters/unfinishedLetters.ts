@@ -1,4 +1,4 @@
-import type { Draft, SendErrorNote } from "../../common/records/drafts";
+import { type Draft, isOpenedAtStart, type SendErrorNote } from "../../common/records/drafts";
 import { nowIso } from "../../core/ids";
 import type { EngineContext } from "../context";
 import type { LetterStates } from "./letterStates";
@@ -66,7 +66,7 @@ export class UnfinishedLetters {
   listInterrupted(): string[] {
     return this.context.store
       .listDrafts()
-      .filter(({ id, sendError }) => sendError?.kind === "interrupted" && this.states.of(id) === "written")
+      .filter(({ id, sendError }) => isOpenedAtStart(sendError) && this.states.of(id) === "written")
       .map(({ id }) => id);
   }
 }

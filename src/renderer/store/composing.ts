@@ -83,8 +83,8 @@ export interface ComposeActions {
   sendDraft(draft: Draft): Promise<void>;
   /** Turns a sent letter back into a draft, as long as no server has received it. */
   cancelSend(draftId: string): Promise<void>;
-  /** Shows the Undo notice for a letter that will be sent when the undo period ends. */
-  showSendUndo(draftId: string, undoUntil: string): void;
+  /** Shows the Undo notice for letters that will be sent when the undo period ends. */
+  showSendUndo(letterIds: readonly string[], undoUntil: string): void;
 }
 
 /** The account that a new message is written from. */
@@ -235,7 +235,7 @@ export function composeActions(set: SetStore, get: GetStore): ComposeActions {
       const { undoUntil } = await mail.compose.send(draft);
       get().removeCompose(draft.id);
       // The core reports mail that is sent immediately, possibly before this request returns.
-      if (undoUntil) get().showSendUndo(draft.id, undoUntil);
+      if (undoUntil) get().showSendUndo([draft.id], undoUntil);
       else if (draft.sendAt) get().showToast(t("undo.scheduled", { when: fullDate(draft.sendAt) }));
     },
 
@@ -248,9 +248,9 @@ export function composeActions(set: SetStore, get: GetStore): ComposeActions {
       }
     },
 
-    showSendUndo(draftId, undoUntil) {
-      const onUndo = () => get().cancelSend(draftId);
-      set({ undo: { label: t("undo.sending"), until: Date.parse(undoUntil), onUndo } });
+    showSendUndo(letterIds, undoUntil) {
+      const onUndo = async () => void (await Promise.all(letterIds.map(get().cancelSend)));
+      set({ undo: { label: t("undo.sending"), until: Date.parse(undoUntil), onUndo, letterIds } });
     },
   };
 }

@@ -54,7 +54,10 @@ export function subscribeToSending(set: SetStore, get: GetStore): void {
     if (lastSentFrom === accountId) lastSentFrom = null;
     showToast(t("toast.sent"));
   });
-  mail.on("send:counting", ({ draftId, undoUntil }) => get().showSendUndo(draftId, undoUntil));
+  // Scheduled letters that are late are sent together, so "Undo" takes back all of them.
+  mail.on("send:counting", ({ draftId, undoUntil }) =>
+    get().showSendUndo([...(get().undo?.letterIds ?? []), draftId], undoUntil),
+  );
   mail.on("send:rejected", ({ draftId, subject, error }) => {
     const values = { subject: subjectOrNone(subject), who: refusedPeople(t, error) };
     const refusal = error.isPartial ? "send.partial" : "send.rejectedBack";

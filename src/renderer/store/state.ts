@@ -37,6 +37,8 @@ export interface UndoNotice {
   /** When the bar disappears, in milliseconds since the epoch. */
   until: number;
   onUndo: () => Promise<void>;
+  /** The letters that Undo takes back. */
+  letterIds?: readonly string[];
   /** Other actions to offer beside Undo. */
   actions?: NoticeAction[];
   /** Undo takes back the newest change that the core remembers, whichever that is by then. */

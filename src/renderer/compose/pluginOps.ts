@@ -3,7 +3,7 @@ import { useEffect } from "react";
 import { RPC_ERRORS } from "../../common/plugins/messages";
 import { cleanHtml } from "../plugins/cleanHtml";
 import { type ComposeOperation, OpFailure, pluginBridge } from "../plugins/pluginBridge";
-import { insertHtml } from "./editor/insertHtml";
+import { insertContent, insertHtml } from "./editor/insertHtml";
 import type { OpenDraft } from "./OpenDraft";
 
 /** Inserts lines within one paragraph. */
@@ -12,12 +12,7 @@ function insertLines(editor: Editor, lines: string[], takesKeyboard: boolean): v
     ...(position > 0 ? [{ type: "hardBreak" }] : []),
     ...(line ? [{ type: "text", text: line }] : []),
   ]);
-  editor
-    .chain()
-    // `false` leaves the focus where it is.
-    .focus(takesKeyboard ? null : false)
-    .insertContent(content)
-    .run();
+  insertContent(editor, content, takesKeyboard);
 }
 
 /** Applies a plug-in's operation to the draft. */

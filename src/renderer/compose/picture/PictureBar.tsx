@@ -81,9 +81,7 @@ export function PictureBar({ view, width, natural, onWidth }: PictureBarProps) {
         <ToolbarButton
           key={name}
           pressed={name === preset}
-          onClick={() =>
-            onWidth(name === "original" ? natural || view.image.naturalWidth || null : PRESETS[name])
-          }
+          onClick={() => onWidth(name === "original" ? natural : PRESETS[name])}
         >
           {t(`editor.picture.${name}`)}
         </ToolbarButton>

@@ -4,17 +4,15 @@ import { askInDialog } from "../../ui/ask";
 import { Button } from "../../ui/Button";
 import { Dialog } from "../../ui/Dialog";
 
-/** A plug-in that can take a file out of the message, for instance by replacing it with a link. */
-export type SizeDialogAction = ChosenCommand;
-
-type SizeChoice = "send" | "remove" | "shrink" | { plugin: SizeDialogAction } | null;
+type SizeChoice = "send" | "remove" | "shrink" | { plugin: ChosenCommand } | null;
 
 interface SizeDialogOptions {
   title: string;
   message: string;
   canRemove: boolean;
   canShrink: boolean;
-  pluginActions: SizeDialogAction[];
+  /** Plug-ins that can take a file out of the message, for instance by replacing it with a link. */
+  pluginActions: ChosenCommand[];
 }
 
 export function askSizeChoice(options: SizeDialogOptions): Promise<SizeChoice> {

@@ -1,3 +1,4 @@
+import { mimeTypeOfFile } from "../../../common/fileTypes";
 import type { DraftAttachment } from "../../../common/records/drafts";
 import {
   type DrawnType,
@@ -12,20 +13,12 @@ const SMALL_ENOUGH = 300 * 1024;
 /** A copy larger than this share of the original isn't worth the loss of quality. */
 const KEEP_UP_TO = 0.9;
 
-const EXT_MIME: Record<string, string> = {
-  jpg: "image/jpeg",
-  jpeg: "image/jpeg",
-  jfif: "image/jpeg",
-  png: "image/png",
-  webp: "image/webp",
-};
-const SHRINKABLE = new Set(Object.values(EXT_MIME));
+const SHRINKABLE = ["image/jpeg", "image/png", "image/webp"];
 
-function shrinkableType(mimeType: string, filename: string): string | null {
-  const type = mimeType.toLowerCase().replace("image/jpg", "image/jpeg");
-  if (SHRINKABLE.has(type)) return type;
-  return EXT_MIME[/\.(\w+)$/.exec(filename)?.[1]?.toLowerCase() ?? ""] ?? null;
-}
+const shrinkableType = (mimeType: string, filename: string) =>
+  [mimeType.toLowerCase().replace("image/jpg", "image/jpeg"), mimeTypeOfFile(filename)].find((type) =>
+    SHRINKABLE.includes(type),
+  );
 
 /** The attached pictures that could be made smaller. */
 export const shrinkCandidates = (attachments: readonly DraftAttachment[]) =>

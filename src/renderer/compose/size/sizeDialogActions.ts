@@ -1,12 +1,12 @@
 import type { Locale } from "../../../common/i18n/catalogue";
 import { isActivePlugin } from "../../../common/records/plugins";
+import type { ChosenCommand } from "../../plugins/runPluginCommand";
 import { useStore } from "../../store/store";
-import type { SizeDialogAction } from "./askSizeChoice";
 
 const OFFERS_MAX = 3;
 
 /** The actions that plug-ins offer for a message that is too big. */
-export async function loadSizeDialogActions(locale: Locale): Promise<SizeDialogAction[]> {
+export async function loadSizeDialogActions(locale: Locale): Promise<ChosenCommand[]> {
   if (!useStore.getState().features.plugins) return [];
   const plugins = await mail.plugins.list().catch(() => []);
   return plugins

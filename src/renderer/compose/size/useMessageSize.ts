@@ -1,11 +1,12 @@
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { formatSize } from "../../../common/messageSize";
 import type { Draft, DraftAttachment } from "../../../common/records/drafts";
 import type { SizeLimit } from "../../../common/records/sync";
 import { useT } from "../../i18n/useT";
 import { useStore } from "../../store/store";
 import { showResponse } from "../../ui/showResponse";
-import type { OpenDraft } from "../OpenDraft";
+import { useBusy } from "../../ui/useBusy";
+import type { ChangingLetter, OpenDraft } from "../OpenDraft";
 import { shrinkPictures } from "./shrinkPictures";
 import { knownSize, largestAttachment, sizeState } from "./sizeState";
 
@@ -52,8 +53,7 @@ function useFileSizes(draft: OpenDraft, attachments: readonly DraftAttachment[])
 export function useMessageSize(draft: OpenDraft, { accountId, html, text, attachments }: Draft) {
   const t = useT();
   const limit = useSizeLimit(accountId);
-  const [shrinking, setShrinking] = useState(false);
-  const busy = useRef(false);
+  const [shrinking, runShrink] = useBusy();
   const state = useMemo(
     () => sizeState({ html, text, attachments }, limit),
     [html, text, attachments, limit],
@@ -74,10 +74,8 @@ export function useMessageSize(draft: OpenDraft, { accountId, html, text, attach
   }
 
   async function shrink(): Promise<void> {
-    if (busy.current) return;
-    busy.current = true;
-    setShrinking(true);
-    await draft.changeSlowly(async (letter) => {
+    if (shrinking) return;
+    const change = async (letter: ChangingLetter) => {
       const { smaller, saved, failed } = await shrinkPictures(letter.current.attachments);
       // Attachments may have been added or removed meanwhile.
       const entry = draft.findInStore();
@@ -86,9 +84,8 @@ export function useMessageSize(draft: OpenDraft, { accountId, html, text, attach
         letter.patch({ attachments: entry.attachments.map((file) => smaller.get(file.path ?? "") ?? file) });
         toast(t("size.shrunk", { saved: formatSize(saved), total: total() }));
       } else toast(t(failed > 0 ? "size.shrinkFailed" : "size.shrinkNothing"));
-    });
-    busy.current = false;
-    setShrinking(false);
+    };
+    await runShrink(() => draft.changeSlowly(change));
   }
 
   return { limit, state, shrinking, shrink, removeLargest };

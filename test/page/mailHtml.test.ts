@@ -46,6 +46,9 @@ const readAndWrite = (html: string): Promise<string> =>
 const FONT = "font-family:Helvetica, Arial, sans-serif;font-size:14px";
 const LOOK = { font: { stack: "Helvetica, Arial, sans-serif" }, sizePx: 14, color: "" };
 
+const picture = (name: string, width: number) =>
+  `<img src="cid:${name}" width="${width}" style="width:${width}px;max-width:100%;height:auto" border="0" alt="">`;
+
 test.each([
   [
     "styles are inlined on their elements",
@@ -71,6 +74,11 @@ test.each([
     "a link in one colour takes it, underline and all",
     '<p><a href="https://x.test"><span style="color: #cc0000; --zm47-dk-fg: red">x</span></a></p>',
     '<p style="margin:0"><a href="https://x.test" style="color:#cc0000"><span style="color:#cc0000">x</span></a></p>',
+  ],
+  [
+    "a large picture stands alone, also after it was moved, and a small one beside the words",
+    '<p>a<img src="cid:a" width="600"><img src="cid:b" width="600">b<br><img src="cid:c" width="20">c</p>',
+    `<p style="margin:0">a<br>${picture("a", 600)}<br>${picture("b", 600)}<br>b<br>${picture("c", 20)}c</p>`,
   ],
   [
     "a table is drawn cell by cell",

@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { Emitter } from "../../common/emitter";
-import type { PageResponse, SecondaryWindow, Unsubscribe, ViewerOptions } from "../desktop";
+import type { SecondaryWindow, Unsubscribe, ViewerOptions } from "../desktop";
 import { type Browser, startBrowser } from "./browser";
 import type { DevToolsSession } from "./devtools";
 import { NativeWindow } from "./nativeWindow";
@@ -11,6 +11,11 @@ import { interceptRequests } from "./requests";
 /** A port that nothing listens on. */
 const NOWHERE = 9;
 const ORIGIN = "https://viewer.localhost";
+const PDF_HEADERS = {
+  "content-type": "application/pdf",
+  "cache-control": "no-store",
+  "x-content-type-options": "nosniff",
+};
 
 /** Shows one PDF file with the browser's own viewer, in a separate browser without network access. */
 export class ViewerWindow implements SecondaryWindow {
@@ -80,7 +85,8 @@ export class ViewerWindow implements SecondaryWindow {
     ]);
     await session.send("Page.enable");
     await interceptRequests(this.browser.devTools, session, async ({ url, resourceType }) => {
-      if (url === this.address) return okResponse("application/pdf", readFileSync(this.options.path));
+      if (url === this.address)
+        return { status: 200, headers: PDF_HEADERS, body: readFileSync(this.options.path) };
       if (resourceType === "Document") this.host.openUrl(url);
       return null;
     });
@@ -109,12 +115,4 @@ export class ViewerWindow implements SecondaryWindow {
     rmSync(this.profile, { recursive: true, force: true, maxRetries: 5 });
     this.signals.emit("closed");
   }
-}
-
-function okResponse(type: string, body: Buffer): PageResponse {
-  return {
-    status: 200,
-    headers: { "content-type": type, "cache-control": "no-store", "x-content-type-options": "nosniff" },
-    body,
-  };
 }

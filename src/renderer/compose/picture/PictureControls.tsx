@@ -8,15 +8,10 @@ import { dragWidth, maxWidth, setPictureWidth } from "./widths";
 
 const CORNERS = ["nw", "ne", "sw", "se"] as const;
 
-interface Size {
-  w: number;
-  h: number;
-}
-
 /** Handles, live size and bar of the selected picture. */
 export function PictureControls({ view, node }: { view: PictureView; node: Node }) {
   const t = useT();
-  const [drag, setDrag] = useState<Size | null>(null);
+  const [drag, setDrag] = useState<{ w: number; h: number } | null>(null);
   const natural = useNaturalWidth(view.image);
   const { editor } = view;
   const width: number | null = node.attrs.width;

@@ -76,9 +76,9 @@ test.each([
     '<p style="margin:0"><a href="https://x.test" style="color:#cc0000"><span style="color:#cc0000">x</span></a></p>',
   ],
   [
-    "a large picture stands alone, also after it was moved, and a small one beside the words",
-    '<p>a<img src="cid:a" width="600"><img src="cid:b" width="600">b<br><img src="cid:c" width="20">c</p>',
-    `<p style="margin:0">a<br>${picture("a", 600)}<br>${picture("b", 600)}<br>b<br>${picture("c", 20)}c</p>`,
+    "large pictures stand one below the other, as in the editor, and small ones side by side",
+    '<p><img src="cid:a" width="600"><img src="cid:b" width="600"><img src="cid:c" width="20"></p>',
+    `<p style="margin:0">${picture("a", 600)}<br>${picture("b", 600)}${picture("c", 20)}</p>`,
   ],
   [
     "a table is drawn cell by cell",

@@ -123,7 +123,7 @@ export function Composer({ draft, minimized, isUnasked, onMinimize, onRestore }:
     }
   };
 
-  const { attachPanel, noteFocus } = useReturnFocus({ toKeyboard: true });
+  const { attachPanel, noteFocus } = useReturnFocus({ toKeyboard: true, isHidden: isSubmitted });
   const card = useCallback(
     (element: HTMLElement | null) => {
       attachPanel(element);

@@ -8,6 +8,7 @@ import { whenUnlocked } from "../store/edits";
 import { explainError } from "../store/explainError";
 import { useStore } from "../store/store";
 import { askConfirm } from "../ui/ask";
+import { isTextFieldFocused } from "../ui/isTextField";
 import { senderKeyError } from "./changeSender";
 import type { OpenDraft, SendAttempt } from "./OpenDraft";
 import { askSizeChoice } from "./size/askSizeChoice";
@@ -128,14 +129,13 @@ export function useSending(draft: OpenDraft, options: SendingOptions) {
     draft.isSending = true;
     const focused = document.activeElement as HTMLElement;
     flushSync(() => setIsSubmitted(true));
-    // The user may already be writing another letter.
-    if (!focused.checkVisibility()) focused.blur();
     try {
       await useStore.getState().sendDraft(letter);
     } catch (error) {
       draft.isSending = false;
       flushSync(() => setIsSubmitted(false));
-      if (document.activeElement === document.body) focused.focus();
+      // The user may already be writing another letter.
+      if (!isTextFieldFocused()) focused.focus();
       if (draft.findInStore()) throw error;
       // The compose window was closed in the meantime, so save the letter or it would be lost.
       await mail.compose.saveDraft(toStoredDraft(draft.current));

@@ -9,7 +9,6 @@ import { useResponse } from "../store/useResponse";
 import { Button } from "../ui/Button";
 import { IconButton } from "../ui/IconButton";
 import { Modal, ModalTitle } from "../ui/Modal";
-import { useFocusListOnUnmount } from "../ui/useFocusListOnUnmount";
 import { AccountForm } from "./AccountForm";
 import { presentationOf } from "./providerPresentation";
 import { isConnecting } from "./setupForm";
@@ -25,7 +24,6 @@ export function SetupWizard({ onClose }: { onClose: () => void }) {
   const firstRun = useStore((state) => state.accounts.length === 0);
   const { step, presetId } = form;
   useEffect(() => resetSetup, []);
-  useFocusListOnUnmount();
 
   const isWelcome = firstRun && step !== "done";
   const provider = presentationOf(presetId);

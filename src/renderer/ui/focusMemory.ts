@@ -1,3 +1,5 @@
+import { focusMessageList } from "./focusMessageList";
+
 /** For each panel, the element that had the focus before it opened. */
 const focusedBefore = new WeakMap<Element, Element | null>();
 
@@ -30,8 +32,8 @@ export function focusedElement(): Element | null {
 }
 
 /**
- * Call this when a panel closes, with the element that had the focus before it opened. Does nothing if the
- * focus has already moved elsewhere.
+ * Call this when a panel closes, with the element that had the focus before it opened. If there is none, the list gets
+ * it, or a screen reader would keep the keys. Does nothing if the focus has already moved elsewhere.
  */
 export function restoreFocus(
   panel: Element | null,
@@ -43,6 +45,7 @@ export function restoreFocus(
   if (!isLost) return;
   const target = survivor(before);
   if (target instanceof HTMLElement && target !== document.body) target.focus(options);
+  else focusMessageList();
 }
 
 /** The element itself or, if it was removed, its replacement or the element focused before its panel. */

@@ -13,9 +13,9 @@ interface ReturnFocus {
  * Restores the focus when the calling panel closes. Base UI would also take it from
  * another panel that opens in this one's place.
  *
- * `toKeyboard`: restore only keyboard focus, or focus in a letter. After other mouse clicks, keys keep going to the page.
+ * `toKeyboard`: restore only keyboard focus, or focus in a letter. After other mouse clicks, keys go to the list.
  */
-export function useReturnFocus({ toKeyboard = false } = {}): ReturnFocus {
+export function useReturnFocus({ toKeyboard = false, isHidden = false } = {}): ReturnFocus {
   const findFocus = () => {
     const focused = focusedElement();
     return toKeyboard && !focused?.matches(":focus-visible, [data-letter] *") ? null : focused;
@@ -30,15 +30,16 @@ export function useReturnFocus({ toKeyboard = false } = {}): ReturnFocus {
     },
     [before],
   );
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a hidden panel is as good as closed, but may come back
   useLayoutEffect(
     () => () => {
       const closed = panel.current;
       queueMicrotask(() => {
-        // React's strict mode also cleans up and reruns effects while the panel stays mounted.
-        if (!closed?.isConnected) restoreFocus(closed, latest.current);
+        // React's strict mode also cleans up and reruns effects while the panel stays open.
+        if (!closed?.checkVisibility()) restoreFocus(closed, latest.current);
       });
     },
-    [],
+    [isHidden],
   );
   const noteFocus = () => {
     latest.current = findFocus();

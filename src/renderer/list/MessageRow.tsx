@@ -6,6 +6,7 @@ import type { MessageSummary } from "../../common/records/messages";
 import { Avatar } from "../avatars/Avatar";
 import { useT } from "../i18n/useT";
 import { trustRing } from "../people/risk";
+import { peopleText } from "../people/rowPeople";
 import { useAccount, useRowPeople } from "../people/usePeople";
 import { prefetchMail } from "../reader/prefetchMail";
 import { MAIL_DRAG_TYPE } from "../sidebar/mailDrop";
@@ -71,29 +72,33 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
         highlight,
       )}
     >
-      <div role="gridcell" className="flex h-15 w-9 shrink-0 flex-col-reverse items-center justify-between">
-        <Checkbox
-          checked={selected}
-          label={t("list.select")}
-          tabIndex={rowTabIndex(active)}
-          data-tip={t("list.select")}
-          onClick={(event) => {
-            event.stopPropagation();
-            if (event.shiftKey) selectRange(message.id);
-            else toggleSelect(message.id);
-          }}
-          className={
-            selected || showCheck ? "" : "opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
-          }
-        />
-        {/* `seed` chooses the colour when there is no address. */}
-        <Avatar address={people.avatar} seed={message.subject} size={32} ring={ring} className="mt-1" />
-      </div>
-      <div role="gridcell" className="relative min-w-0 flex-1">
-        <FirstLine {...props} people={people} />
-        <SecondLine {...props} />
-        <ThirdLine {...props} />
-        <StarButton message={message} active={active} />
+      {/* A single cell, which screen readers read as one line. From a line of its own, the box could be the next mail's. */}
+      <div role="gridcell" className="contents">
+        <div className="flex h-15 w-9 shrink-0 flex-col-reverse items-center justify-between">
+          <Checkbox
+            checked={selected}
+            label={t("list.select")}
+            aria-description={[peopleText(people, t), message.subject].join(", ")}
+            tabIndex={rowTabIndex(active)}
+            data-tip={t("list.select")}
+            onClick={(event) => {
+              event.stopPropagation();
+              if (event.shiftKey) selectRange(message.id);
+              else toggleSelect(message.id);
+            }}
+            className={
+              selected || showCheck ? "" : "opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
+            }
+          />
+          {/* `seed` chooses the colour when there is no address. */}
+          <Avatar address={people.avatar} seed={message.subject} size={32} ring={ring} className="mt-1" />
+        </div>
+        <div className="relative min-w-0 flex-1">
+          <FirstLine {...props} people={people} />
+          <SecondLine {...props} />
+          <ThirdLine {...props} />
+          <StarButton message={message} active={active} />
+        </div>
       </div>
     </div>
   );

@@ -121,15 +121,34 @@ test("a compose window gets the focus immediately, and returns it to the button 
   await page.getByRole("combobox", { name: "To" }).and(page.locator(":focus")).waitFor();
 });
 
-test("a screen reader is told which message a key has opened, how many are selected, and whether a search has found anything", async () => {
+test("the list has the focus while a letter is being sent, and a letter that is refused gets it back", async () => {
+  await openPage();
+  await page.locator("[data-id]").first().waitFor();
+  const { promise, reject } = Promise.withResolvers<never>();
+  core.answer("compose:send", () => promise);
+  await press("j", "r");
+  await page.locator(".tiptap:focus").waitFor();
+  await press("Control+Enter");
+  await page.locator("[data-message-list]:focus").waitFor();
+  reject(new Error("Refused"));
+  await page.locator(".tiptap:focus").waitFor();
+});
+
+test("a screen reader is told which message a key has opened or deleted, how many are selected, and whether a search has found anything", async () => {
   const isSaid = (text: string) =>
     page.locator("main [aria-live=polite]").filter({ hasText: text }).waitFor({ state: "attached" });
   await openPage();
   await page.locator("[data-id]").first().waitFor();
   await press("j", "j");
-  await isSaid(await page.getByRole("heading", { level: 1 }).innerText());
+  const subject = await page.getByRole("heading", { level: 1 }).innerText();
+  await isSaid(subject);
   await press("x");
   await isSaid("1 selected");
+  await press("Delete");
+  await page
+    .getByRole("status")
+    .filter({ hasText: `Deleted: ${subject}` })
+    .waitFor();
   for (const [query, result] of [
     ["boat", "Search: boat"],
     ["qqqq", "No matches"],

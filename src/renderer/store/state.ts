@@ -43,6 +43,8 @@ export interface UndoNotice {
   actions?: NoticeAction[];
   /** Undo takes back the newest change that the core remembers, whichever that is by then. */
   undoesNewestChange?: boolean;
+  /** The only message that was changed, for those who can't see which. */
+  subject?: string;
 }
 
 /** A letter that wasn't sent, or not to everybody, and is a draft again. */

@@ -450,7 +450,7 @@ describe("search", () => {
     // The row in the inbox doesn't have the text.
     db.moveMessages([labelled[1]!.id], folders.custom.id);
     expect(subjects(db.search("offer"))).toEqual(["Offer 3", "Offer 2", "Offer 1"]);
-    expect(db.search("offer", { withFiled: true })).toHaveLength(4);
+    expect(db.search("offer", { outsideWindow: true })).toHaveLength(4);
     db.moveMessages([labelled[1]!.id], folders.inbox.id);
     expect(db.search("offer")).toHaveLength(4);
   });

@@ -148,8 +148,6 @@ export function loadingActions(set: SetStore, get: GetStore): LoadingActions {
       const older = scope
         ? await fetchOlder(query, scope, pagedRows(get()).at(-1)).catch(() => "error" as const)
         : "done";
-      // Starred mail may have come above the last row, too.
-      if (scope?.role === "starred" && isCurrent()) await reload();
       await opened.reads.run(() => appendPage(query, older, isCurrent));
     } catch {
       if (isCurrent()) set({ olderMailState: "error" });

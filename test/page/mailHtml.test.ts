@@ -76,9 +76,9 @@ test.each([
     '<p style="margin:0"><a href="https://x.test" style="color:#cc0000"><span style="color:#cc0000">x</span></a></p>',
   ],
   [
-    "large pictures stand one below the other, as in the editor, and small ones side by side",
-    '<p><img src="cid:a" width="600"><img src="cid:b" width="600"><img src="cid:c" width="20"></p>',
-    `<p style="margin:0">${picture("a", 600)}<br>${picture("b", 600)}${picture("c", 20)}</p>`,
+    "pictures stand side by side only if they do so in the editor",
+    '<p><img src="cid:a" width="600"><img src="cid:b" width="400"><img src="cid:c" width="200"></p>',
+    `<p style="margin:0">${picture("a", 600)}<br>${picture("b", 400)}${picture("c", 200)}</p>`,
   ],
   [
     "a table is drawn cell by cell",

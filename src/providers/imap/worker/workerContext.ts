@@ -68,6 +68,9 @@ export interface SyncWorkerOptions {
 const REASON_LENGTH_MAX = 200;
 const DELETE_BATCH_MIN = 20;
 
+/** Leaves out the size, since Exchange only estimates it until the mail has been downloaded. */
+const labelsKey = (mail: MailTraits) => traitsKey({ ...mail, size: 0 });
+
 /** The state shared by all parts of one account's worker. */
 export class WorkerContext {
   isStopped = false;
@@ -123,7 +126,7 @@ export class WorkerContext {
       const labelled = this.db.getMessages(batch).filter(({ labels }) => labels.length > 0);
       this.db.deleteMessages(batch);
       for (const mail of labelled) {
-        this.labelsOfGoneMail.set(traitsKey(mail), mail.labels);
+        this.labelsOfGoneMail.set(labelsKey(mail), mail.labels);
         // Another device may have moved it to a folder that has been synced already.
         const newest = this.db.listDuplicates(mail).at(-1);
         if (newest) this.restoreLabels({ ...mail, id: newest.id });
@@ -133,10 +136,10 @@ export class WorkerContext {
 
   /** Gives the row of mail that another device has moved the labels of its old row. */
   restoreLabels(row: MailTraits & { id: string }): void {
-    const traits = traitsKey(row);
-    const labels = this.labelsOfGoneMail.get(traits);
+    const key = labelsKey(row);
+    const labels = this.labelsOfGoneMail.get(key);
     if (labels) this.db.labels.apply([row.id], labels);
-    this.labelsOfGoneMail.delete(traits);
+    this.labelsOfGoneMail.delete(key);
   }
 
   folder(role: Folder["role"]): Folder | null {

@@ -1,8 +1,11 @@
 import type { ContactSuggestion } from "../../common/records/contacts";
 import type { Draft, DraftAttachment, SendErrorNote } from "../../common/records/drafts";
-import type { EmailAddress } from "../../common/records/messages";
+import type { EmailAddress, MessageSummary } from "../../common/records/messages";
 import type { PickedImage } from "../../common/records/requests";
 import type { SizeLimit } from "../../common/records/sync";
+
+/** A draft as the window lists it. The Message-ID names it even if saving has replaced the row since. */
+export type DraftRow = Pick<MessageSummary, "id" | "messageId">;
 
 export interface ComposeRequests {
   newDraft(accountId: string, identityEmail?: string, purpose?: "new" | "reply"): Draft;
@@ -24,9 +27,9 @@ export interface ComposeRequests {
   getDraft(id: string): Draft | null;
   /** `last` is the draft as its compose window last showed it. Returns true if `messages.undo` can restore it. */
   deleteDraft(id: string, last?: Draft): boolean;
-  openDraft(messageId: string): Draft;
+  openDraft(row: DraftRow): Draft;
   /** Discards the draft behind a row of the list. Returns true if `messages.undo` can restore it. */
-  discardMessage(messageId: string): boolean;
+  discardMessage(row: DraftRow): boolean;
   /** The drafts in compose windows: a scheduled one waits until its window is closed. */
   setOpenDrafts(draftIds: string[]): void;
   send(draft: Draft): { undoUntil: string | null };

@@ -88,7 +88,7 @@ describe("a letter that is being sent", () => {
     expect((await messages.body("copy")).body?.text).toBe("Our price is 900");
     await expect(messages.trash(["copy"])).rejects.toThrow("letter-on-its-way");
     await expect(compose.deleteDraft(draft.id)).rejects.toThrow("letter-on-its-way");
-    await expect(compose.openDraft("copy")).rejects.toThrow("letter-on-its-way");
+    await expect(compose.openDraft(rows()[0]!)).rejects.toThrow("letter-on-its-way");
     await compose.saveDraft({ ...draft, subject: "Late" });
     expect(rows()).toMatchObject([{ id: "copy", subject: "Offer" }]);
 
@@ -101,7 +101,7 @@ describe("a letter that is being sent", () => {
     begin(false);
     expect(compose.cancelSend(draft.id)).toBe(true);
     expect([...queued("send"), ...queued("fileSent")]).toEqual([]);
-    expect(await compose.openDraft("copy")).toMatchObject({ id: draft.id, sendAt: null });
+    expect(await compose.openDraft(rows()[0]!)).toMatchObject({ id: draft.id, sendAt: null });
   });
 
   it("is sent from the default address if its own was removed", async () => {

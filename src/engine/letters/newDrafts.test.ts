@@ -286,8 +286,8 @@ describe("text that came encrypted", () => {
     const surroundings = { before: "Yes, at ten.", after: "" };
     const verdict = { ...security, kind: "pgp", inline: true, surroundings } as const;
     receive({ folderId: drafts.id, to: [ann] }, "Secret", verdict);
-    const draft = await engine.compose.openDraft("m");
-    expect((await engine.compose.openDraft("m")).id).not.toBe(draft.id);
+    const draft = await engine.compose.openDraft(store.getMessage("m")!);
+    expect((await engine.compose.openDraft(store.getMessage("m")!)).id).not.toBe(draft.id);
     expect(draft).toMatchObject({ text: expect.stringMatching(/^Yes, at ten\.\s+\[/), remoteDraftId: null });
     expect(draft.html).not.toContain("Secret");
   });
@@ -334,7 +334,7 @@ it("keeps a letter with encrypted source text encrypted, whichever address sends
   store.upsertAccount({ ...store.getAccount("me")!, identities });
   const outcome = { kind: "smime", signature: "none", signer: null, signedAt: null, reason: null } as const;
   receive({ from: address("me@example.org") }, "Secret", { ...outcome, encrypted: true, decrypted: true });
-  const draft = await engine.compose.openDraft("m");
+  const draft = await engine.compose.openDraft(store.getMessage("m")!);
   expect(draft.secure).toEqual({ mode: "pgp", sign: false, encrypt: true });
   const changed = await engine.compose.changeFrom(draft, "me", "alias@example.org");
   expect(changed.secure).toEqual({ mode: "smime", sign: false, encrypt: true });

@@ -66,14 +66,7 @@ export function SignatureEditor({ initialContent, onChange }: SignatureEditorPro
     <>
       <div className="rounded-lg border">
         <SignatureToolbar editor={editor} />
-        {/* biome-ignore lint/a11y/noStaticElementInteractions: a click beside the text focuses it */}
-        {/* biome-ignore lint/a11y/useKeyWithClickEvents: as above */}
-        <div
-          className="compose-body min-h-28 px-4 py-3"
-          onClick={(event) => event.target === event.currentTarget && editor.commands.focus("end")}
-        >
-          <EditorContent editor={editor} />
-        </div>
+        <EditorContent editor={editor} className="compose-body *:min-h-28 *:px-4 *:py-3" />
         <LogoControls logo={logo} onChange={(next) => changeContent({ logo: next })} />
       </div>
       {signatureHtml && (

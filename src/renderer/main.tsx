@@ -3,6 +3,7 @@ import "./theme/page.css";
 import { type ReactNode, StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { App } from "./app/App";
+import { copyPlainText } from "./app/copyPlainText";
 import { relayErrors } from "./app/errorRelay";
 import { ignoreFurtherTyping } from "./app/furtherTyping";
 import { correctClicks } from "./app/strayClicks";
@@ -20,6 +21,7 @@ repeatDrawingNoteOnInput();
 correctClicks();
 ignoreFurtherTyping();
 ignoreStrayDrops();
+copyPlainText();
 startClock();
 // While the page closes, edits are sent at once: the answers that they would wait for no longer arrive.
 addEventListener("beforeunload", bypassEditQueue);

@@ -251,6 +251,11 @@ test.each([
     '<p>a<img src="https://x.test/b.png"></p>',
   ],
   [
+    "a mail that names no font",
+    `<p style='font-family: "Segoe UI Variable", "Segoe UI", system-ui, sans-serif; font-size: 14px'>a</p>`,
+    "<p>a</p>",
+  ],
+  [
     "content copied from this editor",
     '<p data-pm-slice="1 1 []" class="x">a</p>',
     '<p data-pm-slice="1 1 []" class="x">a</p>',

@@ -16,6 +16,9 @@ const NOISE: Record<string, RegExp> = {
   background: WHITE,
   "background-color": WHITE,
   color: /^(?:#000|#000000|black|windowtext|rgb\(0, *0, *0\)|inherit|initial)$/i,
+  // Those of received mail that names none.
+  "font-family": /^"Segoe UI Variable"/,
+  "font-size": /^14px$/,
   "font-weight": /^(?:normal|400)$/i,
   "font-style": /^normal$/i,
   "text-decoration": NONE,

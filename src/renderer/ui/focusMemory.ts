@@ -43,6 +43,8 @@ export function restoreFocus(
   const focused = document.activeElement;
   const isLost = !focused || focused === document.body || panel?.contains(focused);
   if (!isLost) return;
+  // The text cursor of a closed letter would go on to the next notice, and take a screen reader along.
+  if (!String(getSelection())) getSelection()?.removeAllRanges();
   const target = survivor(before);
   if (target instanceof HTMLElement && target !== document.body) target.focus(options);
   else focusMessageList();

@@ -44,7 +44,7 @@ export function CardHeader({
   const unread = !message.flags.seen;
   const toggle = ({ target }: MouseEvent) => {
     // The addresses of an open card are there to be selected, and a click can also end a selection.
-    const isForText = expanded && (target as Element).closest(".selectable");
+    const isForText = expanded && (target as Element).matches(".selectable *");
     if (!isForText && getSelection()?.isCollapsed !== false) onToggle();
   };
   return (
@@ -82,7 +82,7 @@ export function CardHeader({
             />
           </div>
           {/* An open card wraps the address instead of cutting it: the end of its domain tells whose it is. */}
-          <p className={classes("selectable py-px", expanded ? "w-fit wrap-anywhere" : "truncate")}>
+          <p className={classes("selectable py-px", expanded ? "wrap-anywhere" : "truncate")}>
             {unread && (
               <span
                 role="img"
@@ -150,13 +150,15 @@ function Addresses({ message, body }: { message: MessageSummary; body: MessageBo
   const more = message.to.length + message.cc.length - to.length - cc.length;
   return (
     <>
-      <div className="selectable w-fit text-xs break-words text-muted">
-        {[
-          to.length > 0 && t("reading.to", { list: joinAddresses(to) }),
-          cc.length > 0 && t("reading.cc", { list: joinAddresses(cc) }),
-        ]
-          .filter(Boolean)
-          .join(" · ")}{" "}
+      <div className="selectable text-xs break-words text-muted">
+        <span>
+          {[
+            to.length > 0 && t("reading.to", { list: joinAddresses(to) }),
+            cc.length > 0 && t("reading.cc", { list: joinAddresses(cc) }),
+          ]
+            .filter(Boolean)
+            .join(" · ")}
+        </span>{" "}
         {more > 0 && (
           <button
             type="button"

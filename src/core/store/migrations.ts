@@ -502,7 +502,7 @@ export const MIGRATIONS: readonly string[] = [
   // 18: a draft that was begun elsewhere is known by its row, since its UID can be from a second Drafts folder
   `UPDATE drafts SET remote_draft_id = NULL WHERE id IN (SELECT id FROM messages)`,
 
-  // 19: the address that a contact has in place of this one, or an empty text if it was only removed
+  // 19: the address that a contact has in place of this one
   `ALTER TABLE people ADD COLUMN new_email TEXT;
   CREATE INDEX idx_people_new_email ON people(new_email) WHERE new_email IS NOT NULL;`,
 ];

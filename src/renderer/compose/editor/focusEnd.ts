@@ -6,15 +6,15 @@ import { hasUserContent } from "./hasUserContent";
  * letter, the cursor goes above the signature.
  */
 export function focusEnd(editor: Editor): void {
-  // The toolkit's own commands focus a moment later, and the first letters typed would be lost.
+  // The toolkit's own `focus` also acts a moment later, and would take the keys from a dialog that has opened.
   editor.view.focus();
   const { doc } = editor.state;
   if (!hasUserContent(doc)) {
-    editor.commands.focus("start");
+    editor.commands.setTextSelection(0);
     return;
   }
   const chain = editor.chain();
   if (doc.lastChild?.type.name !== "paragraph")
     chain.insertContentAt(doc.content.size, { type: "paragraph" });
-  chain.focus("end").run();
+  chain.setTextSelection(Infinity).scrollIntoView().run();
 }

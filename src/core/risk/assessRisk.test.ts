@@ -16,6 +16,7 @@ const context: RiskContext = {
   knownEmails: new Set(["ann@harbour.example"]),
   knownDomains,
   knownNames: new Map([["ann other", new Set(["ann@harbour.example"])]]),
+  wroteFirst: () => false,
   own: new Set(["me@ourfirm.org"]),
 };
 

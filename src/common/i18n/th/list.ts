@@ -101,6 +101,7 @@ export const list: TextsOf<typeof english> = {
   "block.explain": "อีเมลใหม่จาก {email} จะไปที่ถังขยะทันที",
   "block.explainDomain": "อีเมลใหม่จากทุกคนที่ {domain} จะไปที่ถังขยะทันที",
   "block.explainMany": "อีเมลใหม่จากผู้ส่งเหล่านี้จะไปที่ถังขยะทันที",
+  "block.known": "หากข้อความเพียงแอบอ้างชื่อผู้ส่ง ให้รายงานสแปมแทน",
   "block.deleteExisting": "ลบข้อความ {n} ฉบับในกล่องจดหมายและสแปมด้วย",
   "block.deleteOne": "ลบข้อความ 1 ฉบับในกล่องจดหมายหรือสแปมด้วย",
   "block.domain": "บล็อกทุกคนที่ {domain}",

@@ -11,10 +11,14 @@ let service: WebService;
 let config: OAuthConfig;
 let answer: object;
 
+const answerWith = (claims: object) => ({
+  access_token: "access",
+  refresh_token: "refresh",
+  id_token: `x.${Buffer.from(JSON.stringify(claims)).toString("base64url")}.x`,
+});
+
 beforeEach(async () => {
-  const claims = { preferred_username: "a17@example.net", email: "ann@example.net", name: "Ann" };
-  const idToken = Buffer.from(JSON.stringify(claims)).toString("base64url");
-  answer = { access_token: "access", refresh_token: "refresh", id_token: `x.${idToken}.x` };
+  answer = answerWith({ preferred_username: "a17@example.net", email: "ann@example.net", name: "Ann" });
   service = await new WebService(() => ({ body: answer })).start();
   config = { ...OAUTH_PROVIDERS.microsoft, tokenUrl: `${service.url}/token` };
 });
@@ -30,6 +34,11 @@ async function comeBack(address: string, parameters: Record<string, string>): Pr
   return (await fetch(back)).text();
 }
 
+function comeBackWithCode(address: string): void {
+  const state = new URL(address).searchParams.get("state") ?? "";
+  void comeBack(address, { state, code: "the-code" });
+}
+
 it("exchanges the code for tokens, with proof that it requested the code", async () => {
   let address = "";
   const signIn = runOAuth(
@@ -37,8 +46,7 @@ it("exchanges the code for tokens, with proof that it requested the code", async
     CLIENT,
     (opened) => {
       address = opened;
-      const state = new URL(opened).searchParams.get("state") ?? "";
-      void comeBack(opened, { state, code: "the-code" });
+      comeBackWithCode(opened);
     },
     config,
   );
@@ -55,6 +63,16 @@ it("exchanges the code for tokens, with proof that it requested the code", async
   expect(asked("code")).toBe("the-code");
   // Microsoft refuses a token for two services.
   expect(asked("scope")).not.toContain("graph.microsoft.com");
+});
+
+it.each([
+  [{ upn: "upn@example.net", preferred_username: "a17@example.net", email: "" }, "a17@example.net"],
+  [{ upn: "upn@example.net" }, "upn@example.net"],
+  [{ email: "" }, "ann@example.net"],
+])("finds the address in %o", async (claims, email) => {
+  answer = { ...answerWith(claims), email: "ann@example.net" };
+  const signIn = runOAuth("gmail", CLIENT, comeBackWithCode, { ...config, userinfoUrl: service.url });
+  expect((await signIn).email).toBe(email);
 });
 
 it.each([

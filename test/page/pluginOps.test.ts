@@ -14,8 +14,8 @@ interface Modules {
   cleanHtml(html: string, allowedDomains: string[]): string;
   pluginBridge: {
     registerComposer(draftId: string, handler: (operation: unknown) => null): () => void;
-    runComposeOperation(operation: unknown): null;
   };
+  runRendererOp(frame: { pluginId: string }, operation: unknown): Promise<unknown>;
 }
 
 const FILES = [
@@ -23,6 +23,7 @@ const FILES = [
   "src/renderer/compose/OpenDraft.ts",
   "src/renderer/compose/pluginOps.ts",
   "src/renderer/plugins/cleanHtml.ts",
+  "src/renderer/plugins/frames/operations.ts",
   "src/renderer/plugins/pluginBridge.ts",
   "src/renderer/store/store.ts",
   fileURLToPath(import.meta.resolve("@tiptap/core")),
@@ -54,10 +55,11 @@ const OPERATIONS = [
   { draftId: "d", kind: "compose.removeAttachment", index: 0 },
   { draftId: "d", kind: "compose.removeAttachment", index: 1 },
   { draftId: "closed", kind: "compose.setSubject", subject: "Lost" },
+  { draftId: null, kind: "compose.setSubject", subject: "Lost" },
 ];
 
 test("plug-ins write into a draft and change its files; impossible operations are refused", async () => {
-  const result = await page.evaluate((operations) => {
+  const result = await page.evaluate(async (operations) => {
     const { modules } = globalThis as unknown as { modules: Modules };
     const draft = { id: "d", subject: "", attachments: [] };
     modules.useStore.setState({ composers: [draft] });
@@ -66,15 +68,11 @@ test("plug-ins write into a draft and change its files; impossible operations ar
     modules.pluginBridge.registerComposer("d", (operation) =>
       modules.runOperation(openDraft, editor, operation),
     );
-    const refusals = operations.flatMap((operation) => {
-      try {
-        modules.pluginBridge.runComposeOperation(operation);
-        return [];
-      } catch (error) {
-        const { code, message } = error as Error & { code: number };
-        return [{ code, message }];
-      }
-    });
+    const refusals: unknown[] = [];
+    for (const operation of operations)
+      await modules
+        .runRendererOp({ pluginId: "p" }, operation)
+        .catch(({ code, message }) => refusals.push({ code, message }));
     const { subject, attachments } = openDraft.current;
     return {
       html: editor.getHTML(),
@@ -90,6 +88,7 @@ test("plug-ins write into a draft and change its files; impossible operations ar
     refusals: [
       { code: -32602, message: "no attachment at that index" },
       { code: -32007, message: "That composer is not open" },
+      { code: -32007, message: "No message is being composed" },
     ],
   });
 });

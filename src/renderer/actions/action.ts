@@ -30,8 +30,6 @@ export interface MailAction {
   showsLabel?: boolean;
   /** Whether a toggle action is on. */
   isToggledOn?: (target: ActionTarget) => boolean;
-  /** Ignore the second click of a double click, which would act on the next message. */
-  ignoreDoubleClick?: boolean;
   /** Values of `KeyboardEvent.key`. */
   keys?: readonly string[];
   /** The shortcut's handler, if it differs from the button's. */

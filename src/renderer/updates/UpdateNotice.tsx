@@ -31,7 +31,6 @@ export function UpdateNotice() {
         icon={RefreshCw}
         className="mb-2 rounded-full"
         data-tip={t("updateNotice.readyHint", { version })}
-        // Saves open drafts first. If letters are waiting to be sent, asks whether to send them.
         onClick={() => void requestRestart()}
       >
         {t("updateNotice.restart")}

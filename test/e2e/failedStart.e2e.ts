@@ -59,3 +59,20 @@ test("without the key to the stored mail", async () => {
   expect(await start(userData)).toEqual([1, expect.stringMatching(/cannot open its mail database/)]);
   expect(readFileSync(database)).toEqual(before);
 });
+
+test("without the keyring's password, and no empty window covers the keyring's question", async () => {
+  const userData = join(folder, "locked");
+  for (const name of ["data", "secrets"]) mkdirSync(join(userData, name), { recursive: true });
+  writeFileSync(join(userData, "data", "mail.sqlite"), "encrypted");
+  writeFileSync(
+    join(userData, "secrets", "db.key.bin"),
+    "NVPs, and the rest is encrypted with the key in the keyring",
+  );
+  // KDE's wallet is asked first. The core waits for it, as it does for the user's answer.
+  const seen = join(folder, "seen.txt");
+  const wallet = `#!/bin/sh\nsleep 2\nxdotool search --onlyvisible --class nuvelo-mail > "${seen}"\n`;
+  writeFileSync(join(folder, "bin", "dbus-send"), wallet, { mode: 0o755 });
+  const outcome = await start(userData, { KDE_SESSION_VERSION: "5", DBUS_SESSION_BUS_ADDRESS: "" });
+  expect(outcome).toEqual([1, expect.stringMatching(/keyring, which is locked/)]);
+  expect(readFileSync(seen, "utf8")).toBe("");
+});

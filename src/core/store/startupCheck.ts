@@ -75,10 +75,10 @@ export function prepareMailDb<Db>({ path, secrets, open }: StartupOptions<Db>): 
     }
   }
   if (file.bytes === 0 || !file.exists || file.plaintext) return { ...openWithNewKey(), recovered: null };
-  if (canStartOver()) return startOver();
   if (storedKey.state === "unreadable" && storedKey.isKeyringLocked) {
     throw new DbStartupError("key-closed", "the keyring with the key for the mail cache does not answer");
   }
+  if (canStartOver()) return startOver();
   throw new DbStartupError(
     "key-lost",
     storedKey.state === "missing"

@@ -119,6 +119,8 @@ export class NativeWindow {
     this.id = id;
     if (this.options.onEscape) this.catchEscape(true);
     const prepared = [this.applyMinimum(), this.restoreIcon(), this.restoreTitle()];
+    // The browser has shown it, and the signal "hide" tells when it is off the screen again.
+    this.state = "shown";
     this.withdraw(id);
     await Promise.all(prepared);
   }

@@ -5,10 +5,12 @@ import { Entry } from "@napi-rs/keyring";
 import { Refusal } from "../../common/codedError";
 import { errorText } from "../../common/errors";
 import type { StringProtector } from "../desktop";
+import { findInWallet } from "./wallet";
 
 const MARK = "NVP";
 const RETRY_MS = 10_000;
 const KEY_BYTES = 32;
+const USER = "master-key";
 
 interface KeyStore {
   /** The character that identifies this key store in encrypted texts. */
@@ -94,8 +96,9 @@ function secretServiceStore(name: string): KeyStore {
   return {
     id: "s",
     loadKey(create) {
-      const entry = callKeyring(() => new Entry(name, "master-key", { linux: { store: "secret-service" } }));
-      const kept = callKeyring(() => entry.getSecret());
+      const readWallet = create ? null : findInWallet(name, USER);
+      const entry = callKeyring(() => new Entry(name, USER, { linux: { store: "secret-service" } }));
+      const kept = callKeyring(() => entry.getSecret() ?? readWallet?.());
       if (kept) return Buffer.from(kept);
       if (!create) throw new Error("the secret service no longer has the key");
       const key = randomBytes(KEY_BYTES);

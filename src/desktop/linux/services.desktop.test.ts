@@ -2,6 +2,7 @@ import { execFileSync, spawn } from "node:child_process";
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { Entry } from "@napi-rs/keyring";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { endProcess, startBus, startDisplay, type TestBus, type TestDisplay } from "../../../test/display";
 import { eventually } from "../../../test/fixtures/eventually";
@@ -91,6 +92,18 @@ test("texts are protected by a key file where no secret service answers, later b
   expect(later.decrypt(byFile)).toBe("รหัสผ่าน");
   expect(() => later.decrypt(byService.with(byService.length - 1, byService.at(-1)! ^ 1))).toThrow();
 
+  // On KDE, another keyring can have become the secret service, while the wallet has the key.
+  const entry = new Entry("Nuvelo Mail test", "master-key", { linux: { store: "secret-service" } });
+  const key = Buffer.from(entry.getSecret()!);
+  entry.deleteCredential();
+  const onKde = (walletHandle: number) => {
+    startWallet(walletHandle, key);
+    return new MasterKeyProtector({ name: "Nuvelo Mail test", keyFile });
+  };
+  expect(onKde(7).decrypt(byService)).toBe("secret");
+  expect(() => onKde(-1).decrypt(byService)).toThrow("keyring-closed");
+  vi.unstubAllEnvs();
+
   await endProcess(keyring);
   const without = new MasterKeyProtector({ name: "Nuvelo Mail test", keyFile });
   expect(() => without.decrypt(byService)).toThrow("keyring-closed");
@@ -102,6 +115,21 @@ test("texts are protected by a key file where no secret service answers, later b
   expect(damaged.decrypt(damaged.encrypt("newer"))).toBe("newer");
   warning.mockRestore();
 });
+
+/** Puts a stand-in for KDE's wallet on the PATH. The real one answers with the handle -1 if the user doesn't unlock it. */
+function startWallet(handle: number, secret: Buffer): void {
+  const bin = join(folder, "wallet");
+  mkdirSync(bin, { recursive: true });
+  const answers = `#!/bin/sh
+case "$*" in
+  *keyDoesNotExist*:master-key@*) echo "   boolean false" ;;
+  *open*) echo "   int32 ${handle}" ;;
+  *readEntry*int32:7*) echo "   array of bytes [ ${secret.toString("hex").match(/../g)!.join(" ")} ]" ;;
+esac`;
+  writeFileSync(join(bin, "dbus-send"), answers, { mode: 0o755 });
+  vi.stubEnv("PATH", `${bin}:${process.env.PATH}`);
+  vi.stubEnv("KDE_SESSION_VERSION", "5");
+}
 
 test("a notification shows its text verbatim, and a click reaches its sender", async () => {
   const log = join(folder, "notified");

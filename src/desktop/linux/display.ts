@@ -20,6 +20,7 @@ const ATOMS = [
   "TARGETS",
   "CLIPBOARD",
   "NUVELO_SELECTION",
+  "x-kde-passwordManagerHint",
 ] as const;
 type AtomName = (typeof ATOMS)[number];
 

@@ -210,12 +210,12 @@ test("the tray icon joins a panel that starts later; clicks and the menu work", 
   await endProcess(settings);
 });
 
-test("the clipboard is shared with other programs", async () => {
+test("the clipboard is shared with other programs, but not with KDE's history", async () => {
   const clipboard = new XClipboard(display);
   clipboard.write("รหัส 482913");
-  const read = () =>
+  const read = (type = "UTF8_STRING") =>
     new Promise<string>((resolve) => {
-      const reader = spawn("xclip", ["-selection", "clipboard", "-o"]);
+      const reader = spawn("xclip", ["-selection", "clipboard", "-o", "-target", type]);
       let text = "";
       reader.stdout.on("data", (chunk) => {
         text += chunk;
@@ -225,6 +225,8 @@ test("the clipboard is shared with other programs", async () => {
   expect(await read()).toBe("รหัส 482913");
   clipboard.clear();
   expect(await read()).toBe("");
+  // KDE would replace a cleared clipboard with the newest text in its history, unless this one is marked as secret too.
+  expect(await read("x-kde-passwordManagerHint")).toBe("secret");
   const other = spawn("xclip", ["-selection", "clipboard", "-quiet"], {
     stdio: ["pipe", "ignore", "ignore"],
   });

@@ -1,4 +1,4 @@
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawnSync } from "node:child_process";
 import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -46,7 +46,7 @@ const titles = () => {
 };
 
 beforeAll(async () => {
-  screen = await startDisplay();
+  screen = await startDisplay("1366x768");
   process.env.DISPLAY = screen.display;
   await service.start();
   host = {
@@ -65,16 +65,15 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
-test("a PDF is shown under its own title; its links open outside", async () => {
+function openReport(): ViewerWindow {
   const path = join(folder, "report.pdf");
   writeFileSync(path, pdfWithLink("https://example.org/from-pdf"));
-  const viewer = new ViewerWindow(host, {
-    path,
-    title: "รายงาน.pdf — Nuvelo Mail",
-    width: 1000,
-    height: 820,
-    background: "#525659",
-  });
+  const title = "รายงาน.pdf — Nuvelo Mail";
+  return new ViewerWindow(host, { path, title, width: 1000, height: 820, background: "#525659" });
+}
+
+test("a PDF is shown under its own title; its links open outside", async () => {
+  const viewer = openReport();
   await eventually(() => titles().includes("รายงาน.pdf — Nuvelo Mail"));
   await eventually(() => {
     execFileSync("xdotool", ["mousemove", "600", "400", "click", "1", "sleep", "0.2"]);
@@ -148,6 +147,17 @@ test("a sign-in ends at its redirect, keeps its cookies and reports being closed
   await deleteProfile(profile);
   expect(await Promise.all(unwanted)).toMatchObject([{ error: "cancelled" }, { error: "cancelled" }]);
   expect(existsSync(profile)).toBe(false);
+});
+
+test("a window fits on the screen even if no window manager sees to that", async () => {
+  execFileSync("openbox", ["--exit"]);
+  const viewer = openReport();
+  const search = ["search", "--onlyvisible", "--class", "nuvelo-mail"];
+  const size = () => spawnSync("xdotool", [...search, "getwindowgeometry"], { encoding: "utf8" }).stdout;
+  await expect.poll(size).toContain("1000x728");
+  const closed = new Promise<void>((resolve) => viewer.onClosed(resolve));
+  viewer.close();
+  await closed;
 });
 
 /** One page that is covered by a single link. */

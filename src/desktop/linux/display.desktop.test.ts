@@ -9,7 +9,7 @@ test("without the screen-saver extension, the idle time counts from the last inp
   const env = { ...process.env, DISPLAY: screen.display };
   const display = await Display.open(screen.display);
   await display.watchIdle();
-  const window = spawn("zenity", ["--info"], { env, stdio: "ignore" });
+  const window = spawn("zenity", ["--info"], { env, stdio: "ignore", detached: true });
   onTestFinished(async () => {
     display.close();
     await endProcess(window);

@@ -1,7 +1,8 @@
+import { readFileSync } from "node:fs";
 import type { Display } from "./display";
 
 /**
- * Looks for the window of a process, which may not exist yet, and returns a function that ends the search. `onFound` is
+ * Looks for the window of a browser, which may not exist yet, and returns a function that ends the search. `onFound` is
  * called at once, without waiting for anything else: a window that is to be hidden would flash.
  */
 export function findWindow(
@@ -28,7 +29,7 @@ export function findWindow(
 
   const check = async (id: number) => {
     const [owner] = await display.readNumbers(id, "_NET_WM_PID");
-    if (isOver || owner === undefined || owner !== pid()) return;
+    if (isOver || owner === undefined || sessionOf(owner) !== pid()) return;
     stop();
     onFound(id);
   };
@@ -36,4 +37,13 @@ export function findWindow(
   // A fast browser may have shown its window before we started to listen.
   void display.listWindows().then((windows) => windows.forEach((id) => void checkOnceMapped(id)));
   return stop;
+}
+
+/** Each browser gets a session of its own, and shares it with a script that starts it and waits. */
+function sessionOf(pid: number): number {
+  try {
+    return Number(/^NSsid:\s*(\d+)/m.exec(readFileSync(`/proc/${pid}/status`, "utf8"))?.[1]);
+  } catch {
+    return 0;
+  }
 }

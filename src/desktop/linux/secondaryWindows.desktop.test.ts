@@ -48,12 +48,15 @@ const titles = () => {
 beforeAll(async () => {
   screen = await startDisplay("1366x768");
   process.env.DISPLAY = screen.display;
+  // Some browsers are started by a script that waits for them.
+  const program = join(folder, "browser");
+  writeFileSync(program, `#!/bin/sh\n"${findBrowser()}" "$@" || true\n`, { mode: 0o755 });
   await service.start();
   host = {
     display: await Display.open(screen.display),
     icon: [],
     automated: false,
-    browser: { program: findBrowser()!, crashDumps: join(folder, "crashes"), windowClass: "nuvelo-mail" },
+    browser: { program, crashDumps: join(folder, "crashes"), windowClass: "nuvelo-mail" },
     openUrl: (address) => opened.push(address),
   };
 });

@@ -3,7 +3,8 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { startDisplay, type TestDisplay } from "../display";
+import { type BusInterface, DBus } from "../../src/desktop/linux/dbus";
+import { startBus, startDisplay, type TestDisplay } from "../display";
 import { spawnCore } from "../runProgram";
 
 /** A program that can't run says why and quits. */
@@ -75,4 +76,29 @@ test("without the keyring's password, and no empty window covers the keyring's q
   const outcome = await start(userData, { KDE_SESSION_VERSION: "5", DBUS_SESSION_BUS_ADDRESS: "" });
   expect(outcome).toEqual([1, expect.stringMatching(/keyring, which is locked/)]);
   expect(readFileSync(seen, "utf8")).toBe("");
+});
+
+test("on a desktop without message boxes, a notification says why", async () => {
+  const bus = await startBus();
+  const desktop = new DBus(bus.address);
+  const name = "org.freedesktop.Notifications";
+  const methods: BusInterface["methods"] = {
+    GetCapabilities: ["", "as"],
+    Notify: ["susssasa{sv}i", "u"],
+  };
+  const notified: unknown[][] = [];
+  const answers = { GetCapabilities: () => [], Notify: (...values: unknown[]) => notified.push(values) };
+  desktop.export("/org/freedesktop/Notifications", { name, methods, properties: {}, signals: {} }, answers);
+  const dbus = "org.freedesktop.DBus";
+  const place = { destination: dbus, path: "/org/freedesktop/DBus", interface: dbus };
+  await desktop.call({ ...place, member: "RequestName", signature: "su", body: [name, 0] });
+
+  const env = { PATH: "", NUVELOMAIL_BROWSER: "/bin/false", DBUS_SESSION_BUS_ADDRESS: bus.address };
+  await start("/dev/null/data", env);
+  expect(notified.flat().slice(3, 5)).toEqual([
+    "Nuvelo Mail cannot start",
+    expect.stringContaining("ENOTDIR"),
+  ]);
+  desktop.close();
+  await bus.stop();
 });

@@ -52,7 +52,8 @@ export class BusNotifications implements Notifications {
     // Asked each time: the service may start after the program, or be replaced by another.
     const [capabilities] = (await this.bus.call({ ...SERVICE, member: "GetCapabilities" })) as [string[]];
     const { title, body, action, silent } = notification;
-    const actions = ["default", action ?? title];
+    // Some desktops show this action as a button, too.
+    const actions = ["default", this.program.name];
     if (action) actions.push("action", action);
     const hints: [string, [string, unknown]][] = [["desktop-entry", ["s", this.program.id]]];
     if (silent) hints.push(["suppress-sound", ["b", true]]);

@@ -241,6 +241,11 @@ test.each([
     '<p style="text-align: center; margin-left: 40px">a</p>',
   ],
   [
+    "the tints of a web page, and a highlight",
+    '<p style="background-color:rgba(13,110,253,.1)">a</p><p style="background-color:#f6f8fa">b</p><p style="background-color:#fff3a3">c</p>',
+    '<p>a</p><p>b</p><p style="background-color: rgb(255, 243, 163)">c</p>',
+  ],
+  [
     "the bold wrapper of online documents",
     '<b id="docs-internal-guid-1" style="font-weight:normal"><p>a <b>b</b></p></b>',
     "<p>a <b>b</b></p>",

@@ -354,7 +354,7 @@ test("a typed name means the only person who has it, unless nobody could see who
     await page.getByRole("option", { name: person }).waitFor();
     await next.click();
   };
-  await typeAndClick("Müller, Tobias", "Tobias Müller", editor());
+  await typeAndClick("Müller, Tobias,", "Tobias Müller", editor());
   await page.getByText("müller@x.example").first().waitFor();
   await typeAndClick("lena", "Lena Vogt", tool("Send"));
   await page.getByText('"lena" is not a valid address.').waitFor();

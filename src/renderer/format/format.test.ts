@@ -97,6 +97,7 @@ test.each([
   ["<jane@example.com", [{ name: "", email: "jane@example.com" }]],
   ["Jane jane@example.com 0171 000", [{ name: "", email: "jane@example.com" }]],
   ["Jane\tjane@example.com;", [{ name: "Jane", email: "jane@example.com" }]],
+  [", ", []],
   [
     "Name\tVoice\tE-mail\tPhone\r\nDoe, Jane\tAlto\tjane@example.com\t0171 000\r\nMax\t\t\t0171 001\r\n",
     [

@@ -28,11 +28,7 @@ export function joinRecipients(
 /** Whether a name has all the typed words, in any order. */
 function hasWords(name: string, typed: string): boolean {
   const words = name.toLowerCase().split(" ");
-  return typed
-    .trim()
-    .toLowerCase()
-    .split(/[\s,]+/)
-    .every((word) => words.includes(word));
+  return (typed.toLowerCase().match(/[^\s,]+/g) ?? []).every((word) => words.includes(word));
 }
 
 /** The text in an address field, which becomes recipients on a key, a paste or a chosen suggestion. */

@@ -6,12 +6,10 @@ import {
   type SyntheticEvent,
   useCallback,
   useLayoutEffect,
-  useRef,
 } from "react";
 import { classes } from "./classes";
 import { ErrorBoundary } from "./ErrorBoundary";
 import { useModalStack } from "./openModals";
-import { restoreLostFocus } from "./restoreLostFocus";
 import { useReturnFocus } from "./returnFocus";
 import { STOP_BUBBLING } from "./stopBubbling";
 
@@ -67,14 +65,12 @@ export function Modal({
   const isTopmost = useModalStack();
   const zIndex = layer === "dialog" ? "z-50" : "z-40";
 
-  const stopRestoringFocus = useRef<() => void>(undefined);
   const setUpPanel = useCallback(
     (element: HTMLDivElement | null) => {
-      attachPanel(element);
-      stopRestoringFocus.current?.();
-      stopRestoringFocus.current = restoreLostFocus(element);
+      const detachPanel = attachPanel(element);
       // Immediately, not a frame later: the user may already be pressing the next key.
       focusFirst(element);
+      return detachPanel;
     },
     [attachPanel],
   );

@@ -45,6 +45,8 @@ export interface SendErrorNote {
   isPartial?: boolean;
   /** The server's reply; only for "rejected". */
   detail?: string;
+  /** Whether the user still has to read this. If it is absent, the kind decides. */
+  isUnseen?: boolean;
   at: string;
   sizeBytes: number;
   limitBytes: number | null;
@@ -56,7 +58,7 @@ export interface SendErrorNote {
 
 /** Whether each start opens the letter until the user has closed it: nobody may have been there to read why it was kept. */
 export const isOpenedAtStart = (note: Draft["sendError"]) =>
-  note?.kind === "interrupted" || note?.kind === "outdated";
+  note?.isUnseen ?? (note?.kind === "interrupted" || note?.kind === "outdated");
 
 /** What decides whether a quoted mail's pictures may load. Kept in the draft, since the mail can be moved or deleted. */
 export type QuotedMail = Pick<MessageSummary, "accountId" | "from" | "risk"> &

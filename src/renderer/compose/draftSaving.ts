@@ -1,6 +1,6 @@
 import type { Editor } from "@tiptap/core";
 import { useEffect, useRef, useState } from "react";
-import { type Draft, isOpenedAtStart } from "../../common/records/drafts";
+import type { Draft } from "../../common/records/drafts";
 import { useT } from "../i18n/useT";
 import { explainError } from "../store/explainError";
 import { useStore } from "../store/store";
@@ -83,8 +83,7 @@ export function useClosing(openDraft: OpenDraft, editor: Editor, setError: (mess
     const last = readDraftToKeep();
     // A letter that is being sent is stored by the send itself.
     if (last && !openDraft.isSending) {
-      // The user has seen the note.
-      if (isOpenedAtStart(last.sendError)) openDraft.patchWithoutSaving({ sendError: null });
+      if (last.sendError) openDraft.patchWithoutSaving({ sendError: { ...last.sendError, isUnseen: false } });
       await openDraft.save({ push: true, isUnchanged: !openDraft.changed && !last.sendError });
       useStore.getState().showToast(t("compose.draftSaved"));
     } else openDraft.changed = false;

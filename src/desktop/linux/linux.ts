@@ -144,9 +144,9 @@ export async function openLinuxDesktop(
     createTray: (trayOptions) => new BusTray(DBus.session(), { name, id, icon: options.icon }, trayOptions),
 
     openUrl: (address) => {
-      if (!automated) openUrl(address);
+      if (!automated) openUrl(address, display);
     },
-    openPath,
+    openPath: (path) => openPath(path, display),
     setLoginItem,
 
     on: (signal, listener) => signals.on(signal, listener),

@@ -114,6 +114,7 @@ function StarButton({ message, active }: { message: MessageSummary; active: bool
       aria-pressed={flagged}
       tabIndex={rowTabIndex(active)}
       data-tip={t("tool.star")}
+      data-ignore-double-click
       onClick={(event) => {
         event.stopPropagation();
         rowActions.toggleStar(message);

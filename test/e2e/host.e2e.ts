@@ -207,10 +207,7 @@ const visible = () => x("search", "--onlyvisible", "--class", "nuvelo-mail");
 
 test("closing the window leaves the program running if there is a tray, and quits it otherwise", async () => {
   const hasTray = async () => (await program.ask("shell", "features")).tray;
-  const close = async () => {
-    await x("windowactivate", "--sync", await visible());
-    await x("sleep", "0.5", "key", "alt+F4");
-  };
+  const close = async () => x("windowactivate", "--sync", await visible(), "key", "alt+F4");
   // Without a listener the test tools would answer the dialog, and the window would close after all.
   program.page.on("dialog", () => {});
   await expect.poll(visible).not.toBe("");

@@ -11,10 +11,12 @@ export function findWindow(
   onFound: (id: number) => void,
 ): () => void {
   let isOver = false;
-  const stopListening = display.onEvent(({ name, wid, overrideRedirect }) => {
-    if (overrideRedirect) return;
-    if (name === "CreateNotify") void checkOnceMapped(wid);
-    if (name === "MapNotify") void check(wid);
+  const stopListening = display.onEvent((event) => {
+    // Before this, a window that the window manager was just taking over is in no list.
+    if (display.isProperty(event, "_NET_CLIENT_LIST")) void checkAll();
+    if (event.overrideRedirect) return;
+    if (event.name === "CreateNotify") void checkOnceMapped(event.wid);
+    if (event.name === "MapNotify") void check(event.wid);
   });
   const stop = () => {
     isOver = true;
@@ -34,8 +36,12 @@ export function findWindow(
     onFound(id);
   };
 
+  const checkAll = async () => {
+    for (const id of await display.listWindows()) void checkOnceMapped(id);
+  };
+
   // A fast browser may have shown its window before we started to listen.
-  void display.listWindows().then((windows) => windows.forEach((id) => void checkOnceMapped(id)));
+  void checkAll();
   return stop;
 }
 

@@ -99,7 +99,8 @@ function secretServiceStore(name: string): KeyStore {
       const readWallet = create ? null : findInWallet(name, USER);
       const entry = callKeyring(() => new Entry(name, USER, { linux: { store: "secret-service" } }));
       const kept = callKeyring(() => entry.getSecret() ?? readWallet?.());
-      if (kept) return Buffer.from(kept);
+      // KDE's wallet can keep an empty entry when it fails to store a key.
+      if (kept?.length) return Buffer.from(kept);
       if (!create) throw new Error("the secret service no longer has the key");
       const key = randomBytes(KEY_BYTES);
       entry.setSecret(key);

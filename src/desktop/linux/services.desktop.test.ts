@@ -85,6 +85,8 @@ test("texts are protected by a key file where no secret service answers, later b
   });
   keyring.stdin.end("test");
   await hasName("org.freedesktop.secrets");
+  const entry = new Entry("Nuvelo Mail test", "master-key", { linux: { store: "secret-service" } });
+  entry.setSecret(Buffer.alloc(0));
   const kept = new MasterKeyProtector({ name: "Nuvelo Mail test", keyFile });
   const byService = kept.encrypt("secret");
   const later = new MasterKeyProtector({ name: "Nuvelo Mail test", keyFile });
@@ -93,7 +95,6 @@ test("texts are protected by a key file where no secret service answers, later b
   expect(() => later.decrypt(byService.with(byService.length - 1, byService.at(-1)! ^ 1))).toThrow();
 
   // On KDE, another keyring can have become the secret service, while the wallet has the key.
-  const entry = new Entry("Nuvelo Mail test", "master-key", { linux: { store: "secret-service" } });
   const key = Buffer.from(entry.getSecret()!);
   entry.deleteCredential();
   const onKde = (walletHandle: number) => {

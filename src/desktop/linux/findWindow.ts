@@ -12,7 +12,7 @@ export function findWindow(
 ): () => void {
   let isOver = false;
   const stopListening = display.onEvent((event) => {
-    // Before this, a window that the window manager was just taking over is in no list.
+    // A window that the window manager is just taking over is in no list until this one changes.
     if (display.isProperty(event, "_NET_CLIENT_LIST")) void checkAll();
     if (event.overrideRedirect) return;
     if (event.name === "CreateNotify") void checkOnceMapped(event.wid);

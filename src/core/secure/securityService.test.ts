@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, type Mock, vi } from "vitest";
 import type { Account } from "../../common/records/accounts";
 import { MailDb } from "../mailDb";
@@ -349,6 +350,8 @@ describe("with OpenPGP", () => {
     };
     const undecided = async (armored: string) => (await service.importPgp(armored, null))[0]?.undecided;
     expect(await undecided(first!.publicArmored)).toEqual([]);
+    // The key that was imported later counts, even if only by a moment.
+    await sleep(2);
     expect(await undecided(second!.publicArmored)).toEqual(["bob@example.org"]);
     expect(await encryptsTo()).toBe(first!.info.fingerprint);
     // Trusting a key doesn't establish its owner either.

@@ -30,6 +30,10 @@ export function cancelPhase(): void {
   useSetupForm.setState({ phase: null });
 }
 
+function cancelLookUp(): void {
+  if (useSetupForm.getState().phase === "detecting") cancelPhase();
+}
+
 export function resetSetup(): void {
   cancelPhase();
   useSetupForm.setState(EMPTY_FORM);
@@ -48,7 +52,11 @@ export function setError(
   });
 }
 
-export const setEmail = (email: string) => useSetupForm.setState({ email, ...clearedError(EMAIL_ERRORS) });
+export function setEmail(email: string): void {
+  // The servers that are being looked up must never receive another address's password.
+  cancelLookUp();
+  useSetupForm.setState({ email, ...clearedError(EMAIL_ERRORS) });
+}
 
 export const setName = (name: string) => useSetupForm.setState({ name });
 
@@ -60,7 +68,7 @@ const clearedError = (codes: string[]) =>
 
 export function setServers(part: Partial<Servers>): void {
   // A look-up that is still running would replace what the user enters.
-  if (useSetupForm.getState().phase === "detecting") cancelPhase();
+  cancelLookUp();
   useSetupForm.setState(({ servers }) => ({
     servers: { ...servers, ...part },
     serversEdited: true,

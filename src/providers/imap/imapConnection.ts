@@ -53,7 +53,7 @@ export class ImapConnection {
   private lastData = 0;
   private receivedBytes: number | undefined;
   private trafficTimer: NodeJS.Timeout | undefined;
-  private readonly signInPause = new SignInPause();
+  readonly signInPause = new SignInPause();
   capabilities: CapabilityFlags | null = null;
 
   constructor(

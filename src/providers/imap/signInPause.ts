@@ -19,27 +19,32 @@ const isBusy = (error: unknown) =>
 export const busyServerError = (reply: string) => Object.assign(new Error(reply), { code: "ECONNABORTED" });
 
 /**
- * Mail servers lock out clients that keep trying a wrong password. After a refusal, the account's connections
- * fail with the same error for a while, without contacting the server.
+ * Mail servers lock out clients that keep trying a wrong password. After a refusal, the account's connections to that
+ * server fail with the same error for a while, without contacting it.
  */
 export class SignInPause {
   private refusalCount = 0;
   private until = 0;
   private lastRefusal: unknown = null;
 
-  async run(connect: () => Promise<void>): Promise<void> {
-    if (this.isOn) throw this.lastRefusal;
+  async run<T>(connect: () => Promise<T>): Promise<T> {
+    this.throwIfOn();
     try {
-      await connect();
+      const result = await connect();
       this.refusalCount = 0;
+      return result;
     } catch (error) {
-      const { authenticationFailed, responseText } = errorFields(error);
-      if (!authenticationFailed) throw error;
+      const { authenticationFailed, code, responseText } = errorFields(error);
+      if (!authenticationFailed && code !== "EAUTH") throw error;
       if (isBusy(error)) throw busyServerError(responseText);
       // Another connection may have been refused in the meantime.
       if (!this.isOn) this.begin(error);
       throw error;
     }
+  }
+
+  throwIfOn(): void {
+    if (this.isOn) throw this.lastRefusal;
   }
 
   /** Lets the next connection try to sign in again. */

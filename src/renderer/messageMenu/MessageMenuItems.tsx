@@ -88,6 +88,7 @@ export function MessageActionItems({ ids, choices, onMoveTo }: MenuSectionProps 
 
 export function FolderChooser({ ids, choices, onBack }: MenuSectionProps & { onBack: () => void }) {
   const t = useT();
+  const folders = useStore((state) => state.folders);
   return (
     <MenuGroup label={t("menu.moveTo")}>
       <MenuItem icon={ArrowLeft} onSelect={onBack}>
@@ -100,7 +101,7 @@ export function FolderChooser({ ids, choices, onBack }: MenuSectionProps & { onB
           icon={folderIcon(folder.role)}
           onSelect={choose(() => useStore.getState().moveTo(folder.id, ids))}
         >
-          {folderChoiceLabel(folder, choices.folders)}
+          {folderChoiceLabel(folder, folders)}
         </MenuItem>
       ))}
     </MenuGroup>

@@ -210,14 +210,18 @@ test("of folders that are opened in quick succession, only the last is looked up
 });
 
 test("folders of the same name are offered with their parents", () => {
-  const choices = ["Invoices", "2025/Invoices", "2026/Invoices", "2026"].map(
-    (path) => ({ name: path.split("/").at(-1), path, role: "custom" }) as Folder,
-  );
-  expect(choices.map((folder) => folderChoiceLabel(folder, choices))).toEqual([
+  const paths = ["Sent", "Invoices", "2025/Invoices", "2026/Invoices", "2026", "info/Sent"];
+  const folders = paths.map((path) => {
+    const role = path === "Sent" ? "sent" : "custom";
+    return { id: path, accountId: "me", name: path.split("/").at(-1), path, role } as Folder;
+  });
+  expect(folders.map((folder) => folderChoiceLabel(folder, { me: folders }))).toEqual([
+    "Sent",
     "Invoices",
     "Invoices (2025)",
     "Invoices (2026)",
     "2026",
+    "Sent (info)",
   ]);
 });
 

@@ -85,10 +85,15 @@ export function folderLabel(folder: Pick<Folder, "name" | "role"> | undefined): 
   return folder.role === "custom" ? folder.name : t(`folder.${folder.role}`);
 }
 
-/** The same for a choice among folders. If several have the name, as with one for each year, the parents follow it. */
-export function folderChoiceLabel(folder: Folder, choices: readonly Folder[]): string {
+/**
+ * The same for a choice among folders. If the account has several of the name, as with one for each year, the parents follow
+ * it. Its own "Sent" counts even where it isn't offered: mail in that of a shared mailbox is read by others.
+ */
+export function folderChoiceLabel(folder: Folder, folders: Folders): string {
   const label = folderLabel(folder);
-  const isUnique = choices.every((other) => other === folder || folderLabel(other) !== label);
+  const isUnique = (folders[folder.accountId] ?? []).every(
+    (other) => other.id === folder.id || folderLabel(other) !== label,
+  );
   const parents = folder.path.slice(0, -folder.name.length - 1);
   return isUnique || !parents ? label : `${label} (${parents})`;
 }

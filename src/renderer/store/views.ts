@@ -87,7 +87,7 @@ export function folderLabel(folder: Pick<Folder, "name" | "role"> | undefined): 
 
 /**
  * The same for a choice among folders. If the account has several of the name, as with one for each year, the parents follow
- * it. Its own "Sent" counts even where it isn't offered: mail in that of a shared mailbox is read by others.
+ * it. Folders that aren't offered count as well: a shared mailbox's "Sent", which others read, must not look like one's own.
  */
 export function folderChoiceLabel(folder: Folder, folders: Folders): string {
   const label = folderLabel(folder);

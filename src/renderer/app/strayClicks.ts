@@ -66,26 +66,4 @@ export function correctClicks(): void {
   window.addEventListener("dragend", (event) => {
     if (isNear(event, last)) last.target?.dispatchEvent(new MouseEvent("click", last));
   });
-  window.addEventListener("keydown", ignoreStrayEnter, true);
-}
-
-/** When Enter or the space bar was pressed, if no other key has been pressed since. */
-let pressedAt = Number.NEGATIVE_INFINITY;
-
-/** The second of two quick presses must not confirm the warning that the first has opened, such as "Empty Trash?". */
-function ignoreStrayEnter(event: KeyboardEvent): void {
-  const { key, target, timeStamp } = event;
-  const isQuick = timeStamp - pressedAt < DOUBLE_CLICK_MS;
-  pressedAt = key === "Enter" || key === " " ? timeStamp : Number.NEGATIVE_INFINITY;
-  const confirmsWarning = target instanceof Element && target.matches("[aria-modal] [data-danger]");
-  if (!(isQuick && confirmsWarning) && !isHeldEnter(event)) return;
-  event.preventDefault();
-  event.stopPropagation();
-}
-
-/** While Enter is held down, the browser presses the button, or sends the form, again and again. */
-function isHeldEnter({ key, repeat, target }: KeyboardEvent): boolean {
-  const isLongText =
-    target instanceof HTMLElement && (target.isContentEditable || target.tagName === "TEXTAREA");
-  return repeat && key === "Enter" && !isLongText;
 }

@@ -35,7 +35,7 @@ export function TitleBar({ title, minimized, onMinimize, onRestore, onClose }: T
         </button>
       ) : (
         <>
-          {/* biome-ignore lint/a11y/useKeyWithClickEvents: only a click needs to lead back to the text: the keyboard gets there with Tab */}
+          {/* biome-ignore lint/a11y/useKeyWithClickEvents: by keyboard, Tab leads back to the text */}
           <h2
             onClick={onRestore}
             dir="auto"

@@ -4,15 +4,21 @@ const DOUBLE_PRESS_MS = 250;
 /** When Enter or the space bar was pressed, if no other key has been pressed since. */
 let pressedAt = Number.NEGATIVE_INFINITY;
 
+/** Whether a key has been pressed since the window got the focus. */
+let isPressedHere = false;
+
+/** Ignores presses and repetitions of keys that the user hasn't meant. */
+export function ignoreStrayKeys(): void {
+  window.addEventListener("keydown", ignoreStrayEnter, true);
+  window.addEventListener("blur", () => (isPressedHere = false));
+  window.addEventListener("keydown", ignoreKeyFromElsewhere, true);
+}
+
 /**
  * The second of two quick presses must not confirm the warning that the first has opened, such as "Empty Trash?". While Enter
  * is held down, the browser would press the button, or send the form, again and again.
  */
-export function ignoreStrayEnter(): void {
-  window.addEventListener("keydown", ignoreIfStray, true);
-}
-
-function ignoreIfStray(event: KeyboardEvent): void {
+function ignoreStrayEnter(event: KeyboardEvent): void {
   const { key, repeat, timeStamp } = event;
   const target = event.target as Element;
   const isPress = key === "Enter" || key === " ";
@@ -23,4 +29,10 @@ function ignoreIfStray(event: KeyboardEvent): void {
   if (!isSecond && !isHeld) return;
   event.preventDefault();
   event.stopPropagation();
+}
+
+/** Under Wayland, KDE can repeat a key here that was pressed in another program, such as the "c" of Ctrl+C. */
+function ignoreKeyFromElsewhere(event: KeyboardEvent): void {
+  isPressedHere ||= !event.repeat;
+  if (!isPressedHere) event.preventDefault();
 }

@@ -1,2 +1,1 @@
 export const BRAND = "Nuvelo Mail";
-export const MAKER = "Kestro Vandu";

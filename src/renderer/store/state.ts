@@ -97,6 +97,8 @@ export interface ViewState {
   activeId: string | null;
   /** What was open and selected before the user's last change removed mail, until another message is opened. */
   beforeRemoval: Pick<ViewState, "activeId" | "selectedIds" | "anchorId"> | null;
+  /** The message that Undo has reopened, until the user opens another one. */
+  restoredId: string | null;
   /** In the order of selection. */
   selectedIds: string[];
   syncStatus: Record<string, SyncStatus>;
@@ -164,6 +166,7 @@ export const UNIFIED_INBOX: MailView = { kind: "role", role: "inbox" };
 export const FRESH_LIST = {
   activeId: null,
   beforeRemoval: null,
+  restoredId: null,
   selectedIds: [],
   anchorId: null,
   scopeAll: null,

@@ -439,6 +439,12 @@ describe("the inbox index", () => {
     const found = await requests.runSearch({ terms: "house lease garden october", unread: true });
     expect(found.map(({ id }) => id)).toEqual([lease]);
 
+    // Later mail isn't in the index yet. Deleted mail still is.
+    program.store.moveMessages([lease], aFolder("me", "spam").id);
+    const later = addMail("The key of the garden house is under the mat");
+    const { matches } = await requests.ask("Which report has the key of the garden house?");
+    expect(matches.map(({ message }) => message.id)).toContain(later);
+
     expect(await requests.indexDelete()).toMatchObject({ done: 0, bytes: 0, running: false });
   });
 

@@ -204,10 +204,11 @@ export class InboxIndex {
       .slice(0, count);
   }
 
-  /** Whether any messages still lack a vector. */
-  hasUnindexedMail(accounts: readonly Account[]): boolean {
+  /** Whether any messages still lack a vector. Counting the vectors wouldn't tell, since deleted mail keeps its own. */
+  async hasUnindexedMail(accounts: readonly Account[]): Promise<boolean> {
     const { embeddings } = this.ai.store;
-    return accounts.some(({ id }) => embeddings.count(id) < embeddings.countIndexable(id));
+    const missing = await Promise.all(accounts.map(({ id }) => embeddings.listWithoutVector(id)));
+    return missing.some((ids) => ids.length > 0);
   }
 
   isSearchable({ flags, folderId }: MessageSummary): boolean {

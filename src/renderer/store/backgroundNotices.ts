@@ -1,7 +1,7 @@
 import type { SortingState } from "../../common/records/categories";
 import { formatNumber } from "../format/numbers";
 import { t } from "../i18n/t";
-import { createAutoMoveHandler } from "./movedMail";
+import { createAutoMoveHandler, senderName } from "./movedMail";
 import { reportAction } from "./notices";
 import { showWokenNotice } from "./snoozing";
 import type { GetStore, SetStore } from "./store";
@@ -23,7 +23,7 @@ export function subscribeToNotices(set: SetStore, get: GetStore): void {
     // New mail shows in the list anyway, so don't replace another notice, such as a failed send, that appears
     // nowhere else.
     if (!first || (get().toast !== null && get().toast !== newMailText)) return;
-    const who = first.from?.name || first.from?.email || t("toast.someone");
+    const who = senderName(first);
     const n = messages.length;
     newMailText = n === 1 ? t("toast.newMailFrom", { who }) : t("toast.newMessages", { n });
     showToast(newMailText);
